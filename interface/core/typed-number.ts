@@ -19,6 +19,10 @@ export function readTypedNumber(text: string): number | undefined {
   return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(number) ? Number(number) : undefined;
 }
 
+/** Wholly a number, or nothing yet. */
+export const isReadable = (value: string | number) =>
+  value === '' || typeof value === 'number' || readTypedNumber(value) !== undefined;
+
 /** The number as it is comfortable to change: without marks between the thousands. */
 export const writeTypedNumber = (value: string | number) =>
   typeof value === 'number' ? formatNumber(value, { useGrouping: false, maximumFractionDigits: 6 }) : value;

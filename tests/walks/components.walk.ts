@@ -129,11 +129,11 @@ walk('when a button goes, the keyboard goes on with what comes next', async ({ o
   const page = await open(gallery);
   await page.getByRole('heading', { level: 1 }).waitFor();
   const row = page.locator('#rows li').nth(1);
-  const showRows = () => {
+  const showRows = (place: string) => {
     document.querySelector('#rows')?.remove();
     const rows = [1, 2, 3].map((number) => `<li>${number} <button>Potvrdi ${number}</button></li>`).join('');
     const list = `<section id="rows" aria-label="Rows"><ul>${rows}</ul></section>`;
-    document.body.insertAdjacentHTML('beforeend', list);
+    document.querySelector(place)!.insertAdjacentHTML('beforeend', list);
   };
   const deeds: [(item: Element) => unknown, string][] = [
     [(item) => item.remove(), 'Potvrdi 3'],
@@ -150,10 +150,17 @@ walk('when a button goes, the keyboard goes on with what comes next', async ({ o
       'Potvrdi 2'
     ]
   ];
-  for (const [deed, next] of deeds) {
-    await page.evaluate(showRows);
-    await row.getByRole('button').focus();
-    await row.evaluate(deed);
-    await page.locator('#rows button:focus', { hasText: next }).waitFor();
-  }
+  const tryAll = async (place: string) => {
+    for (const [deed, next] of deeds) {
+      await page.evaluate(showRows, place);
+      await row.getByRole('button').focus();
+      await row.evaluate(deed);
+      await page.locator('#rows button:focus', { hasText: next }).waitFor();
+    }
+  };
+  await tryAll('body');
+  // A dialog itself leads a focus that has lost its place to its first control.
+  await page.getByRole('button', { name: 'Dijalog', exact: true }).click();
+  await page.getByRole('dialog').waitFor();
+  await tryAll('[role=dialog]');
 });

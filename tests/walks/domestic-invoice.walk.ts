@@ -144,6 +144,27 @@ walk('what the exchange refuses stays in the form, with the reason', async ({ op
   await isIssued(page, number);
 });
 
+walk('what is no number stays as it was typed, and is reckoned as nothing', async ({ open }) => {
+  const page = await openForm(open);
+  await typeLine(page, 'Ulje', '4');
+  const discount = page.getByLabel('Popust 1');
+  await discount.focus();
+  await page.getByRole('button', { name: /^Opis i popust/ }).click();
+  await page.getByLabel('Popust u iznosu, RSD').fill('5oo');
+  await page.getByText('Ovo nije broj.').waitFor();
+  await page.keyboard.press('Escape');
+  expect([await discount.inputValue(), await discount.getAttribute('aria-invalid')]).toEqual(['5oo', 'true']);
+
+  await page.getByRole('button', { name: 'Kalkulator kursa' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Kurs', { exact: true }).fill('117,2');
+  await dialog.getByLabel('Iznos').fill('1.2.3');
+  await dialog.getByText('Ovo nije broj.').waitFor();
+  expect(await dialog.getByRole('status').innerText()).toBe('–');
+  await dialog.getByLabel('Iznos').fill('1.000');
+  await dialog.getByText('117.200,00').waitFor();
+});
+
 walk('a draft is kept, changed and sent', async ({ open, running }) => {
   // Who has paid in advance is a matter of the day on which the samples were made.
   const advance = running.service.db.one<{ invoice_number: string; client_firm_name: string }>(

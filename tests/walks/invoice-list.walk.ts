@@ -52,6 +52,25 @@ walk('invoices are narrowed down, and an empty list leads back', async ({ open }
   expect(await all.getAttribute('aria-selected')).toBe('true');
   expect(await search(page).inputValue()).toBe('');
 
+  await page.getByRole('button', { name: 'Filteri' }).click();
+  await page.getByRole('button', { name: 'Dodaj filter' }).click();
+  await page.getByRole('menuitem', { name: 'Iznos' }).click();
+  const least = page.getByRole('group', { name: 'Iznos' }).getByLabel('Od');
+  const states: [string, string | null][] = [];
+  for (const typed of ['99.999.999', '1.2.3', '12,5']) {
+    await least.fill(typed);
+    await least.press('Enter');
+    states.push([await least.inputValue(), await least.getAttribute('aria-invalid')]);
+    // The list goes on as it was, under what can't be read.
+    if (typed !== '12,5') await page.getByText('Nema takvih faktura').waitFor();
+  }
+  expect(states).toEqual([
+    ['99.999.999,00', null],
+    ['1.2.3', 'true'],
+    ['12,50', null]
+  ]);
+  await page.keyboard.press('Escape');
+
   await rows(page).first().focus();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');

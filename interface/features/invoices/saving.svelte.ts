@@ -30,6 +30,7 @@ type FormToSave = {
   toRecord: () => InvoiceForm;
   fill: (contents: InvoiceDraftData) => void;
   arrival: () => Promise<void>;
+  loadAdvances: () => void;
   lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
 };
 type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
@@ -212,6 +213,8 @@ export class InvoiceSaving {
     } catch (error) {
       // The user hears of it, and his next try counts, over what somebody else has stored.
       if (codeOf(error) === 'VERSION_CONFLICT' && this.stored) await this.#own.catchUp(this.stored.id, error);
+      // Another invoice has taken of them meanwhile: the form shows what is left.
+      if (codeOf(error)?.startsWith('ADVANCE_')) this.#invoice.loadAdvances();
       this.refusal = refusalText(error);
       const { refusal } = this;
       const created = { invoiceCreated: Boolean(this.issued), component: this.#component, refusal };

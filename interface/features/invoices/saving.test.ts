@@ -1,4 +1,4 @@
-import { AxiosError } from 'axios';
+import { AxiosError, type AxiosResponse } from 'axios';
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   createInvoice,
@@ -58,12 +58,13 @@ function openForm() {
     lines,
     toRecord: () => ({ ...invoice }),
     arrival: () => Promise.resolve(),
+    loadAdvances: vi.fn(),
     fill: (contents: InvoiceDraftData) => {
       Object.assign(invoice, contents.invoice);
       lines.load(contents.items);
     }
   };
-  return { lines, invoice, saving: new InvoiceSaving(form, 'Test') };
+  return { lines, invoice, form, saving: new InvoiceSaving(form, 'Test') };
 }
 const quantity = () => parseContents(stored!).items[0]?.quantity;
 
@@ -169,4 +170,12 @@ test('a currency that the form sets while it opens is no edit, another one that 
   saving.settle();
   invoice.currency = 'USD';
   expect(saving.holdsEdits).toBe(true);
+});
+
+test('where another invoice was quicker to take an advance, the form shows what is left of it', async () => {
+  const { form, saving } = openForm();
+  const response = { status: 409, data: { code: 'ADVANCE_USED_UP' } } as AxiosResponse;
+  call.mockRejectedValueOnce(new AxiosError('', undefined, undefined, undefined, response));
+  await saving.issue(() => Promise.resolve(true));
+  expect(form.loadAdvances).toHaveBeenCalledOnce();
 });

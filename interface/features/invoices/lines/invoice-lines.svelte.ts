@@ -1,5 +1,5 @@
 import type { InvoiceItem, NewInvoiceItem } from '#contract/invoices.ts';
-import { readTypedNumber } from '#core/typed-number.ts';
+import { isReadable } from '#core/typed-number.ts';
 import {
   computeLine,
   computeTotals,
@@ -12,10 +12,6 @@ import { allowedTaxRates } from '#domain/tax.ts';
 
 /** A number of a line; a text where what was typed can't be read as one. */
 type Typed = string | number;
-
-/** Wholly a number, or nothing yet. */
-export const isReadable = (value: Typed) =>
-  value === '' || typeof value === 'number' || readTypedNumber(value) !== undefined;
 
 /** The row in which the next line is typed. */
 export type EntryLine = {

@@ -1,7 +1,8 @@
 import { translate } from '#core/language.svelte.ts';
+import { isReadable } from '#core/typed-number.ts';
 import { findLineFault, type PlainLineFault } from '#domain/invoice-lines.ts';
 import { validateInvoiceLine, type LineFault } from '#domain/invoice-line-check.ts';
-import { isReadable, type InvoiceLine, type InvoiceLines } from './invoice-lines.svelte.ts';
+import type { InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
 
 const texts = {
   name_required: 'invoices.itemMustHaveName',
