@@ -29,8 +29,9 @@ export const decodeSigns = (text: string) =>
   );
 
 const tokens =
-  // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each.
-  /<!--[\s\S]*?(?:-->|$)|<![^<>]*>|<(\/?)([a-z][\w:-]*)(?![\w:-])((?:"[^"<]*"|'[^'<]*'|[^'"<>])*)>|[^<]+|<+(?=<)|<[^<]*/gi;
+  // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each. Those that never end
+  // are one text.
+  /<!--[\s\S]*?(?:-->|$)|(?:<(?!!--)[^<>]*(?=<|$))+|<![^<>]*>|<(\/?)([a-z][\w:-]*)(?![\w:-])((?:"[^"<]*"|'[^'<]*'|[^'"<>])*)>|[^<]+|<[^<]*/gi;
 
 const blocks = new Set(
   `address article blockquote body center dd div dl dt fieldset figure footer form h1 h2 h3 h4 h5 h6 header hr html li main

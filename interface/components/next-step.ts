@@ -11,6 +11,15 @@ const mayTakeFocus = (element?: Element): element is HTMLElement =>
   Boolean(element?.matches(controls) && element.checkVisibility() && !element.closest('[inert]'));
 const controlIn = (element: Element) => [element, ...element.querySelectorAll(controls)].find(mayTakeFocus);
 
+/** On nothing, on a whole area, or on the first control of a dialog: there a dialog puts what has lost its place. */
+export function isNowhere(element: Element | null) {
+  const first = element?.closest('[role=dialog]')?.querySelectorAll<HTMLElement>(controls) ?? [];
+  return (
+    Boolean(element?.matches(`body, ${areas}`)) ||
+    element === [...first].find((control) => control.tabIndex >= 0 && mayTakeFocus(control))
+  );
+}
+
 function levelsAround(element: Element | null) {
   const area = element?.parentElement?.closest(areas);
   const levels: Level[] = [];
@@ -87,11 +96,11 @@ export function keepFocusGoing() {
   let waiting: ReturnType<typeof setTimeout> | undefined;
 
   const isUsable = () => held?.isConnected && !held.matches(':disabled') && held.checkVisibility();
-  /** On nothing, or on the whole area, as a dialog does with a focus that has lost its place. */
   const isLost = () => {
     const around = levels.find(({ parent }) => parent.isConnected)?.parent;
     const { activeElement: now } = document;
-    return isTaken && Boolean(around && now?.matches(`body, ${areas}`) && now.contains(around));
+    const area = now?.closest('[role=dialog]') ?? now;
+    return (isTaken || !held?.isConnected) && Boolean(around && area?.contains(around)) && isNowhere(now);
   };
 
   const observer = new MutationObserver((changes) => {

@@ -1,13 +1,7 @@
-import {
-  codeOf,
-  failureReason,
-  refusedField,
-  reportFailure,
-  type FailureTexts,
-  type PlainMessageKey
-} from './failures.ts';
+import { codeOf, failureReason, refusedField, type FailureTexts, type PlainMessageKey } from './failures.ts';
 import { translate } from './language.svelte.ts';
 import { FormChanges } from './leave-guard.ts';
+import { listsFollow } from './lists-follow.ts';
 import { Operation } from './operation.ts';
 import { conflictText, OwnChanges, type FieldLabels } from './own-changes.ts';
 import { whileSaving } from './savings.svelte.ts';
@@ -21,8 +15,8 @@ type Declaration<Form> = {
   failures?: FailureTexts;
   /** In place of `failures`, where a refusal has more to say. */
   explain?: (error: unknown) => string;
-  /** Once it is done: says so, and loads again what has changed. */
-  done: (form: Form) => unknown;
+  /** Once it is done: says so, and loads again what has changed. The dialog goes after that. */
+  done?: (form: Form) => unknown;
   /** For a form with a version: how the record stands now, once somebody else has changed it. */
   record?: { read: (form: Form) => Promise<Form | undefined>; labels: FieldLabels<Form> };
 };
@@ -74,6 +68,7 @@ export class DialogForm<Form extends object> {
     this.#operation = new Operation();
     this.#changes.start();
     this.#own.start();
+    this.isSaving = false;
     this.isOpen = true;
   };
 
@@ -97,6 +92,7 @@ export class DialogForm<Form extends object> {
     this.fault = fault && { field: String(fault.field), text: translate(fault.text) };
     if (fault) return;
     this.isSaving = true;
+    const operation = this.#operation;
     try {
       await whileSaving(this.#send(form));
     } catch (error) {
@@ -109,17 +105,16 @@ export class DialogForm<Form extends object> {
           explain?.(error) ??
           failureReason(error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile', ...failures })
       };
-      return;
-    } finally {
       this.isSaving = false;
+      return;
     }
+    this.#changes.start();
+    const lists = done?.(form);
+    if (lists instanceof Promise) await listsFollow(lists);
+    // The next record may stand in it by now.
+    if (this.#operation !== operation) return;
+    this.isSaving = false;
     this.isOpen = false;
-    try {
-      await done(form);
-    } catch (error) {
-      // It is done, whether or not the lists can be loaded again.
-      reportFailure(error);
-    }
   };
 
   #send(form: Form): Promise<unknown> {

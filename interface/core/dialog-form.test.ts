@@ -17,3 +17,28 @@ test('a fault stands until its field holds something else, also where that is ch
   form.form.days.push(1);
   expect(form.faultOf('days')).toBeUndefined();
 });
+
+test('a dialog goes once the list behind it has followed, unless the next record stands in it by then', async () => {
+  const { promise: list, resolve: follow } = Promise.withResolvers<void>();
+  const dialog = new DialogForm(
+    { name: '', next: '' },
+    {
+      send: () => Promise.resolve(),
+      done: ({ next }) => {
+        if (next) dialog.open({ name: next, next: '' });
+        return list;
+      }
+    }
+  );
+  dialog.open({ name: 'Sava', next: '' });
+  const saving = dialog.save();
+  await Promise.resolve();
+  expect([dialog.isOpen, dialog.isSaving]).toEqual([true, true]);
+  follow();
+  await saving;
+  expect([dialog.isOpen, dialog.isSaving]).toEqual([false, false]);
+
+  dialog.open({ name: 'Sava', next: 'Morava' });
+  await dialog.save();
+  expect([dialog.isOpen, dialog.isSaving, dialog.form.name]).toEqual([true, false, 'Morava']);
+});

@@ -21,6 +21,7 @@ export function load<Value>(
   let attempt = $state(0);
   let hasFailed = $state(false);
   let isLoading = $state(true);
+  let ended = Promise.withResolvers<void>();
   $effect(() => {
     void attempt;
     const value = of();
@@ -39,7 +40,10 @@ export function load<Value>(
     void untrack(() => work(value, signal))
       .catch(fail)
       .finally(() => {
-        if (!signal.aborted) isLoading = false;
+        if (signal.aborted) return;
+        isLoading = false;
+        ended.resolve();
+        ended = Promise.withResolvers();
       });
   });
   return {
@@ -49,7 +53,11 @@ export function load<Value>(
     get isLoading() {
       return isLoading;
     },
-    again: () => void (attempt += 1)
+    /** For a dialog that waits for its list, the answer comes with the end of this load. */
+    again: () => {
+      attempt += 1;
+      return ended.promise;
+    }
   };
 }
 

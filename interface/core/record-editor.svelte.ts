@@ -1,5 +1,6 @@
 import { reportFailedDeed, type PlainMessageKey } from './failures.ts';
 import { FormChanges } from './leave-guard.ts';
+import { listsFollow } from './lists-follow.ts';
 import { OwnChanges, type FieldLabels } from './own-changes.ts';
 import { RecordWriter, type RecordCalls } from './record-writer.ts';
 import { createRequestScope, requestScopeKey } from './request-scope.ts';
@@ -16,6 +17,9 @@ type Declaration<Form, Item> = {
   labels: FieldLabels<Form>;
 };
 
+/** A form in a panel beside the company's pages holds up nobody who goes to another one. */
+export type Place = { besidePages?: boolean };
+
 /**
  * The form in which a record is written, new or not. It becomes one record, however often the user tries,
  * and over nobody's head. `Sent` is what the service gets of the form.
@@ -27,6 +31,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   form: Form;
   isSaving = $state(false);
 
+  readonly #place: Place;
   readonly #calls: RecordCalls<Sent, Item>;
   readonly #declaration: Declaration<Form, Item>;
   #writer: RecordWriter<Sent, Item>;
@@ -35,8 +40,14 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   readonly #openings = createRequestScope(requestScopeKey);
   readonly #failures = new LastFailures();
 
-  constructor(form: Form, calls: RecordCalls<Sent, Item>, declaration: Declaration<Form, Item>) {
+  constructor(
+    form: Form,
+    calls: RecordCalls<Sent, Item>,
+    declaration: Declaration<Form, Item>,
+    place: Place = {}
+  ) {
     this.form = $state(form);
+    this.#place = place;
     this.#calls = calls;
     this.#declaration = declaration;
     this.#own = new OwnChanges<Form, Item>({
@@ -99,13 +110,15 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
     if (await this.mayClose()) this.close();
   };
 
-  /** Closes the form once the record is safe. */
-  protected async store(record: Sent, success: PlainMessageKey) {
+  /** Closes the form once the record is safe, and `follow` has loaded the lists that show it. */
+  protected async store(record: Sent, success: PlainMessageKey, follow?: () => Promise<unknown>) {
     this.isSaving = true;
     this.failure.takeBack();
     try {
-      const stored = await whileSaving(this.#writer.write(record));
+      const stored = await whileSaving(this.#writer.write(record), this.#place);
       reportSuccess(success);
+      this.#changes.start();
+      if (follow) await listsFollow(follow());
       this.close();
       return stored;
     } finally {

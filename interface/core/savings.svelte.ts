@@ -21,7 +21,7 @@ class Savings {
     return [...this.#running].filter(({ besidePages }) => leavesCompany || !besidePages);
   }
 
-  /** Answers false once one has failed; its form says why. */
+  /** Answers false once one has failed, or says itself that nothing was done; its form says why. */
   async end(leavesCompany = false) {
     for (let running; (running = this.ofThose(leavesCompany)).length > 0;) {
       this.isAwaited = true;
@@ -29,7 +29,7 @@ class Savings {
       // Its form takes the answer first, and may have more to send.
       await new Promise((resolve) => setTimeout(resolve));
       this.isAwaited = false;
-      if (outcomes.some(({ status }) => status === 'rejected')) return false;
+      if (outcomes.some((outcome) => outcome.status === 'rejected' || outcome.value === false)) return false;
     }
     return true;
   }

@@ -5,6 +5,7 @@ import './label-handlers.ts';
 import './picture-handlers.ts';
 import './attachment-handlers.ts';
 import './contacts.ts';
+import './read-again.ts';
 import './sending.ts';
 import './template-handlers.ts';
 import './thread-handlers.ts';

@@ -10,7 +10,14 @@ import {
 import type { MailServer } from '#contract/email-inboxes.ts';
 import type { Service } from '../core/service.ts';
 import { SignInRefused, type Mailbox, type OpenFolder, type RemoteFolder } from './mailbox.ts';
-import { attachmentName, identifyingHeaders, identityOf, mostFiles, type MailFile } from './parse-mail.ts';
+import {
+  attachmentName,
+  identifyingHeaders,
+  identityOf,
+  mostFiles,
+  rawNameIn,
+  type MailFile
+} from './parse-mail.ts';
 import { findWayTo, insideOr } from './server-way.ts';
 
 const kinds: Record<string, RemoteFolder['kind']> = {
@@ -179,7 +186,7 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
         },
         byUid
       );
-      return found.map(({ uid, flags, size = 0, internalDate, bodyStructure, headers }) => ({
+      const heads = found.map(({ uid, flags, size = 0, internalDate, bodyStructure, headers }) => ({
         uid,
         isRead: flags?.has('\\Seen') ?? false,
         size,
@@ -188,6 +195,10 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
         hasTextBehindFile: bodyStructure && hasTextBehindFile(bodyStructure) && !hasShortText(bodyStructure),
         identity: identityOf(headers ?? Buffer.alloc(0), size)
       }));
+      await within(client, 32 * megabyte, async () => {
+        for (const { uid, files } of heads) await readLostNames(client, uid, files);
+      });
+      return heads;
     },
 
     async sources(uids, maxLength) {
@@ -247,6 +258,17 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
       );
     }
   };
+}
+
+/** A name in the region's code page doesn't outlive the structure's way here, so it is read where it stands. */
+async function readLostNames(client: ImapFlow, uid: number, files: MailFile[]) {
+  const lost = files.filter(({ filename }) => filename.includes('\ufffd'));
+  if (lost.length === 0) return;
+  const heads = lost.map(({ part }) => `${part}.mime`);
+  const found = await client.fetchOne(String(uid), { bodyParts: heads }, byUid);
+  if (!found || !found.bodyParts) return;
+  for (const file of lost)
+    file.filename = rawNameIn(found.bodyParts.get(`${file.part}.mime`)) || file.filename;
 }
 
 const fileNameOf = ({ dispositionParameters, parameters }: MessageStructureObject) =>

@@ -22,7 +22,7 @@ type Session = { envelope: { rcptTo: { address: string }[] } };
 type Done = (error?: Error | null, result?: unknown) => void;
 
 /** This server takes one character for one byte. */
-const bytes = (text: string) => Buffer.from(text).toString('latin1');
+const bytes = (raw: string | Buffer) => Buffer.from(raw as string).toString('latin1');
 const refuse = (responseCode: number, message: string) => Object.assign(new Error(message), { responseCode });
 
 /** `letters` lie in the inbox from the beginning, the first ones read. */
@@ -125,7 +125,7 @@ export async function startMailServers(letters: string[] = []) {
     imap: at(imap.server.address().port),
     smtp: at(smtp.server.address().port),
     received,
-    arrives: (raw: string, where = 'INBOX') => imap.appendMessage(where, [], new Date(), bytes(raw)),
+    arrives: (raw: string | Buffer, where = 'INBOX') => imap.appendMessage(where, [], new Date(), bytes(raw)),
     messagesIn: (where: string) => imap.getMailbox(where).messages,
     /** As a server does that was restored from a copy. */
     renumber(where: string) {

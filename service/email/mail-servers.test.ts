@@ -7,6 +7,7 @@ import { createEmailDraft, sendEmailDraft, updateEmailDraft } from '#contract/em
 import { getEmailMessage, listEmailThreads, moveEmailThread } from '#contract/email.ts';
 import { createEmailInbox } from '#contract/email-inboxes.ts';
 import { createEmailRule } from '#contract/email-rules.ts';
+import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 import { connectImap } from './imap-threads.ts';
 import { SignInRefused, type Mailbox } from './mailbox.ts';
@@ -137,19 +138,22 @@ test.each([
   expect(began).toBe(!/^(refused|busy)/.test(to));
 });
 
+const part = (type: string, content: string, more = '') =>
+  ['--b', `Content-Type: ${type}`, ...(more ? [more] : []), '', content].join('\r\n');
+const longPicture = (name = 'a.png') =>
+  part(`image/png; name="${name}"`, 'A'.repeat(600_000), 'Content-Transfer-Encoding: base64');
+const long = (id: string, ...parts: string[]) =>
+  [
+    `Message-ID: <${id}>`,
+    'From: Petar <petar@partner.rs>',
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    ...parts,
+    '--b--'
+  ].join('\r\n');
+
 test('of a long message the words are whole, and its files as large as they are', async () => {
-  const part = (type: string, content: string, more = '') =>
-    ['--b', `Content-Type: ${type}`, ...(more ? [more] : []), '', content].join('\r\n');
-  const picture = part('image/png; name="a.png"', 'A'.repeat(600_000), 'Content-Transfer-Encoding: base64');
-  const long = (id: string, ...parts: string[]) =>
-    [
-      `Message-ID: <${id}>`,
-      'From: Petar <petar@partner.rs>',
-      'Content-Type: multipart/mixed; boundary=b',
-      '',
-      ...parts,
-      '--b--'
-    ].join('\r\n');
+  const picture = longPicture();
   const words = part('text/plain', 'Slika je u prilogu.');
   servers.arrives(long('l1', words, picture));
   servers.arrives(long('l2', words, picture, part('text/plain', 'Pozdrav')));
@@ -165,6 +169,43 @@ test('of a long message the words are whole, and its files as large as they are'
     [0, expect.stringMatching(/^Slika je u prilogu\.\s+Pozdrav$/)]
   ]);
   for (const { size } of kept) expect(Math.abs(size - 450_000)).toBeLessThan(15_000);
+});
+
+test('what was cut or misread when it was fetched is read again', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const words = [part('text/plain', 'Slika je u prilogu.'), part('text/plain', 'Pozdrav')] as const;
+  // "Račun.png" in the region's code page.
+  servers.arrives(Buffer.from(long('r1', words[0], longPicture('Ra\u00e8un.png'), words[1]), 'latin1'));
+  const { id } = await milica.call(createEmailInbox, { body: { ...formOf(), email: 'arhiva@firma.rs' } });
+  const kept = () =>
+    db().one<{ id: string }>(
+      `SELECT email_messages.id, text, truncated, preview, filename, last_message_preview FROM email_messages
+       JOIN email_bodies ON email_bodies.message_id = email_messages.id
+       JOIN email_attachments ON email_attachments.message_id = email_messages.id
+       JOIN email_threads ON email_threads.id = thread_id
+       WHERE email_messages.inbox_id = :id AND header_id = '<r1>'`,
+      { id }
+    );
+  const whole = await soon(() => {
+    const found = kept();
+    expect(found).toMatchObject({
+      preview: 'Slika je u prilogu. Pozdrav',
+      filename: 'Račun.png',
+      truncated: 0
+    });
+    return found!;
+  });
+  const ofMessage = { message: whole.id };
+  db().run("UPDATE email_bodies SET text = 'Slika', truncated = 1 WHERE message_id = :message", ofMessage);
+  db().run("UPDATE email_attachments SET filename = 'Raèun.png' WHERE message_id = :message", ofMessage);
+  db().update('email_messages', whole.id, { preview: 'Slika' });
+  await soon(() =>
+    expect(db().one('SELECT state FROM email_inboxes WHERE id = :id', { id })).toEqual({ state: 'ready' })
+  );
+  startJob(db(), 'EMAIL_READ_AGAIN', {}, { inboxId: id, after: '' });
+  await soon(() => expect(kept()).toEqual(whole));
+  const found = await milica.call(listEmailThreads, { query: { inbox_id: id, q: 'pozdrav' } });
+  expect(found.threads).not.toEqual([]);
 });
 
 test('a mailbox says that its server is silent, also before its first message', async () => {

@@ -96,7 +96,8 @@ function addPlace(db: Database, folder: FolderRow, uid: number, messageId: strin
   if (folder.kind === 'sent') db.update('email_messages', messageId, { is_sent: true, is_read: true });
 }
 
-function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrivedAt, cut }: Arrival) {
+function addMessage(db: Database, inboxId: string, arrival: Arrival) {
+  const { mail, size, isRead, arrivedAt } = arrival;
   const id = newId();
   // A time to come would keep the message on top for ever.
   const sentAt = mail.sentAt && mail.sentAt < arrivedAt ? mail.sentAt : arrivedAt;
@@ -124,8 +125,32 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
     size,
     arrived_at: arrivedAt
   });
-  db.insert('email_bodies', {
-    message_id: id,
+  keepWords(db, { id, inbox_id: inboxId, number }, arrival);
+  for (const [place, file] of filesOf(arrival).entries())
+    db.insert('email_attachments', { id: newId(), message_id: id, place, ...file });
+  return { id, thread_id: threadId };
+}
+
+/** What a message says now that it was read anew. Who has sent it, and when, stays as it was. */
+export function keepAnew(db: Database, message: Kept & Numbered, arrival: Arrival) {
+  const { id, thread_id: threadId } = message;
+  keepWords(db, message, arrival);
+  db.update('email_messages', id, { preview: arrival.mail.preview });
+  for (const { part, filename, is_inline, is_document } of filesOf(arrival))
+    db.run(
+      `UPDATE email_attachments SET filename = :filename, is_inline = :is_inline, is_document = :is_document
+       WHERE message_id = :id AND part = :part`,
+      { id, part, filename, is_inline, is_document }
+    );
+  refreshThread(db, threadId);
+}
+
+type Numbered = { id: string; inbox_id: string; number: number };
+
+/** Where they are shown, and where they are found. */
+function keepWords(db: Database, { id, inbox_id: inboxId, number }: Numbered, { mail, size, cut }: Arrival) {
+  db.run('INSERT OR REPLACE INTO email_bodies VALUES (:id, :html, :text, :truncated, :size)', {
+    id,
     html: mail.html,
     text: mail.text,
     // Where a file has begun, the words before it are whole.
@@ -133,30 +158,29 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
     // Of one that can't be read this is all that is known.
     size: mail.isUnreadable ? size : mail.html.length || mail.text.length
   });
-  db.run('INSERT INTO email_index (rowid, inbox, text) VALUES (:number, :inbox, :text)', {
+  db.run('INSERT OR REPLACE INTO email_index (rowid, inbox, text) VALUES (:number, :inbox, :text)', {
     number,
     inbox: wordOf(inboxId),
     text: mail.searchText
   });
+}
+
+function filesOf({ mail, cut }: Arrival) {
   // The beginning of a message holds only a part of its last file.
   const files = cut && cut.files.length >= mail.files.length ? cut.files : mail.files;
-  for (const [place, { part, filename, mimeType, size: bytes, contentId, ...file }] of files.entries()) {
+  return files.map(({ part, filename, mimeType, size, contentId, ...file }) => {
     // Many a program sends its invoices as a part of the text, which never shows them.
     const isInline = file.isInline && contentId !== '' && mail.html.includes(contentId);
-    db.insert('email_attachments', {
-      id: newId(),
-      message_id: id,
+    return {
       part,
-      place,
       filename,
       mime_type: mimeType,
-      size: bytes,
+      size,
       content_id: contentId,
       is_inline: isInline,
       is_document: !isInline && kindOf(filename, '') !== 'other'
-    });
-  }
-  return { id, thread_id: threadId };
+    };
+  });
 }
 
 /** Messages of one moment stand side by side; some programs send thousands of them. */

@@ -150,6 +150,12 @@ function hasRawNames(source: Uint8Array) {
   return names?.some((name) => Buffer.from(name, 'latin1').toString().includes('\ufffd')) ?? false;
 }
 
+/** The name of a file from the head of its part, written in raw letters. */
+export function rawNameIn(head: Buffer = Buffer.alloc(0)) {
+  const [, name = ''] = /name="?([^"\r\n]*[\x80-\xff][^"\r\n]*)/i.exec(head.toString('latin1')) ?? [];
+  return attachmentName(decode({ charset: 'utf-8', bytes: Buffer.from(name, 'latin1') }));
+}
+
 /** For a message that keeps its reader busy for ever. */
 export const parseHead = async ({ source, size }: MailSource): Promise<ParsedMail> => ({
   ...(await parseMail({ source: Buffer.from(headOf(source), 'latin1'), size })),
@@ -396,7 +402,7 @@ const toWord = (piece: Piece) =>
 const ownWord = /=\?utf-8\?B\?([\w+/=]+)\?=/g;
 const encodeWord = (text: string) => `=?utf-8?B?${Buffer.from(text).toString('base64')}?=`;
 
-function decode({ charset, bytes }: Piece) {
+function decode({ charset, bytes }: Pick<Piece, 'charset' | 'bytes'>) {
   try {
     return new TextDecoder(charset, { fatal: true }).decode(bytes);
   } catch {

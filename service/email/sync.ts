@@ -3,14 +3,14 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from '../core/database.ts';
 import { watchDeletedFiles } from '../core/files.ts';
 import { mailReader } from './mail-reader.ts';
-import type { Mailbox, OpenFolder, RemoteFolder } from './mailbox.ts';
+import type { Head, Mailbox, OpenFolder, RemoteFolder } from './mailbox.ts';
 import { findKept, keepMessages, type Arrival, type FolderRow, type Inbox } from './messages.ts';
 import type { MailSource, ParsedMail } from './parse-mail.ts';
 import { isClosed, listDue, mayComeYet, release, setAside, waitLonger } from './stuck.ts';
 import { refreshThread } from './threads.ts';
 
 /** Of a longer message the beginning is enough to read it here; its files are fetched when somebody wants them. */
-const wholeUpTo = 256 * 1024;
+export const wholeUpTo = 256 * 1024;
 /** So many come at once, the newest first. */
 const piece = 25;
 /** So many of them are written down before others get their turn. */
@@ -234,32 +234,17 @@ async function fetchPiece(db: Database, inbox: Inbox, folder: FolderRow, open: O
   });
   const known = new Set(moved.map(({ uid }) => uid));
   const fresh = heads.filter(({ uid }) => !known.has(uid));
-  const isLong = new Set(fresh.filter(({ size }) => size > wholeUpTo).map(({ uid }) => uid));
-  const sources = new Map([
-    ...(await open.sources(fresh.flatMap(({ uid }) => (isLong.has(uid) ? [] : [uid])))),
-    ...(await open.sources([...isLong], wholeUpTo))
-  ]);
-  const there = fresh.filter(({ uid }) => sources.has(uid));
-  if (there.length < fresh.length) {
+  const arrivals = await readArrivals(open, fresh);
+  if (arrivals.length < fresh.length) {
     // Deleted meanwhile, or never handed over.
     if (uids.length === 1) throw new Error('The server has no content for this message');
+    const there = new Set(arrivals.map(({ uid }) => uid));
     setAside(
       db,
       folder,
-      fresh.flatMap(({ uid }) => (sources.has(uid) ? [] : [uid]))
+      fresh.flatMap(({ uid }) => (there.has(uid) ? [] : [uid]))
     );
   }
-  const mails = await readMails(there.map(({ uid, size }) => ({ source: sources.get(uid)!, size })));
-  const arrivals = there.map(
-    ({ uid, size, isRead, arrivedAt, files, hasTextBehindFile }, place): Arrival => ({
-      uid,
-      mail: mails[place]!,
-      size,
-      isRead,
-      arrivedAt,
-      ...(isLong.has(uid) && { cut: { files, hasTextBehindFile } })
-    })
-  );
   db.transaction(() => keepMessages(db, inbox, folder, { arrivals: [], moved }));
   // Others get their answers in between.
   for (let start = 0; start < arrivals.length; start += atOnce) {
@@ -267,6 +252,25 @@ async function fetchPiece(db: Database, inbox: Inbox, folder: FolderRow, open: O
     db.transaction(() => keepMessages(db, inbox, folder, { arrivals: some, moved: [] }));
     await nextTurn();
   }
+}
+
+/** Fetches and reads these messages, as far as the server hands them over. */
+export async function readArrivals(open: OpenFolder, heads: Head[]): Promise<Arrival[]> {
+  const isLong = new Set(heads.filter(({ size }) => size > wholeUpTo).map(({ uid }) => uid));
+  const sources = new Map([
+    ...(await open.sources(heads.flatMap(({ uid }) => (isLong.has(uid) ? [] : [uid])))),
+    ...(await open.sources([...isLong], wholeUpTo))
+  ]);
+  const there = heads.filter(({ uid }) => sources.has(uid));
+  const mails = await readMails(there.map(({ uid, size }) => ({ source: sources.get(uid)!, size })));
+  return there.map(({ uid, size, isRead, arrivedAt, files, hasTextBehindFile }, place) => ({
+    uid,
+    mail: mails[place]!,
+    size,
+    isRead,
+    arrivedAt,
+    ...(isLong.has(uid) && { cut: { files, hasTextBehindFile } })
+  }));
 }
 
 /** Of one that takes its reader too long, or too much memory, the head is all that is known. */

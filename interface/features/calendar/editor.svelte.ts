@@ -12,7 +12,8 @@ import { coreApi } from '#core/core-api.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { RecordEditor } from '#core/record-editor.svelte.ts';
+import { listsFollow } from '#core/lists-follow.ts';
+import { RecordEditor, type Place } from '#core/record-editor.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { formOf, newEventForm, withEntry } from './event-form.ts';
 import { reportCalendarFailure } from './failures.ts';
@@ -30,7 +31,7 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
   /** Why the form can't be saved yet. */
   readonly fault = $derived(findFault(this.form));
 
-  constructor() {
+  constructor(place?: Place) {
     super(
       newEventForm(currentDay()),
       {
@@ -52,7 +53,8 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
           drive_node_ids: 'drive.files',
           color: 'colors.label'
         }
-      }
+      },
+      place
     );
   }
 
@@ -82,8 +84,8 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
       participants: withEntry(this.form.participants, this.typed.participant)
     };
     try {
-      await this.store(event, this.editing ? 'calendar.eventUpdated' : 'calendar.eventCreated');
-      await reloadCalendars();
+      const success = this.editing ? 'calendar.eventUpdated' : 'calendar.eventCreated';
+      await this.store(event, success, reloadCalendars);
     } catch (error) {
       this.failure.keep(reportCalendarFailure('calendar.saveError', error));
     }
@@ -91,6 +93,7 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
 
   async deleteCalendarEvent(event: CalendarEvent) {
     if (event.read_only) return;
+    let isDeleted = false;
     await confirmDialog({
       title: translate('confirm.deleteTitle'),
       message: translate('calendar.deleteNote', { values: { title: event.title } }),
@@ -100,13 +103,15 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
         try {
           await apiClient.call(deleteCalendarEvent, { params: { eventId: event.id } });
           reportSuccess('calendar.eventDeleted');
-          this.isOpen = false;
-          await reloadCalendars();
+          isDeleted = true;
+          await listsFollow(reloadCalendars());
         } catch (error) {
           reportCalendarFailure('calendar.deleteError', error);
         }
       }
     });
+    // Before the question is gone, the focus would lose its place in the calendar.
+    if (isDeleted) this.isOpen = false;
   }
 }
 

@@ -4,6 +4,7 @@ import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
 import type { DocumentPing } from '#core/document-ping.ts';
 import { fetchPdfEngineFile } from '#core/pdf-engine-file.ts';
+import { savings } from '#core/savings.svelte.ts';
 import {
   createDocumentPanel,
   dedupKeyOf,
@@ -239,6 +240,9 @@ class DocumentPanels {
     if (holdsEdits) this.#show(panelId);
     if (viewer?.requestClose) return viewer.requestClose();
     if (!holdsEdits) return true;
+    // What is being saved or sent isn't lost.
+    if (!(await savings.end(true))) return false;
+    if (!this.#holdsEdits(panelId)) return true;
     return confirmDialog({
       title: translate('preview.discardEdits'),
       message: this.#find(panelId)?.title,

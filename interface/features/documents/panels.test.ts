@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { layers } from '#components/layers.svelte.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { createDocumentPanel, type DocumentPanelOptions } from './panel.ts';
 import { documentPanels, panelLayer } from './panels.svelte.ts';
 
@@ -75,6 +76,19 @@ test.each([
   await confirmState.confirm();
   expect(await discarded).toBe(true);
   expect(shownRecords()).toEqual([]);
+});
+
+test('whoever closes a panel while it sends is asked nothing, and stays where that fails', async () => {
+  const id = open('f1');
+  let isEdited = true;
+  documentPanels.attachViewer(id, { hasUnsavedEdits: () => isEdited });
+  void whileSaving(Promise.resolve(false), { besidePages: true });
+  expect(await documentPanels.close(id)).toBe(false);
+
+  const deed = Promise.resolve(true);
+  void whileSaving(deed, { besidePages: true }).then(() => (isEdited = false));
+  expect(await documentPanels.close(id)).toBe(true);
+  expect(confirmState.open).toBe(false);
 });
 
 test.each<[string, DocumentPanelOptions, Partial<Parameters<typeof createDocumentPanel>[0]>, object]>([

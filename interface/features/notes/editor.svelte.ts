@@ -4,7 +4,7 @@ import { coreApi } from '#core/core-api.ts';
 import { reportFailure, type FailureTexts } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { RecordEditor } from '#core/record-editor.svelte.ts';
+import { RecordEditor, type Place } from '#core/record-editor.svelte.ts';
 import { notesStore } from './store.svelte.ts';
 
 const noteFailures = { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' } satisfies FailureTexts;
@@ -15,7 +15,7 @@ const formOf = ({ title, text, color }: Note): NoteForm => ({ title, text, color
 export class NoteEditor extends RecordEditor<NoteForm, Note> {
   readonly canSave = $derived(Boolean(this.form.title.trim()));
 
-  constructor() {
+  constructor(place?: Place) {
     super(
       emptyForm,
       {
@@ -26,7 +26,8 @@ export class NoteEditor extends RecordEditor<NoteForm, Note> {
         formOf,
         read: async (id) => (await apiClient.call(listNotes)).find((note) => note.id === id),
         labels: { title: 'notes.noteTitle', text: 'notes.text', color: 'colors.label' }
-      }
+      },
+      place
     );
   }
 
@@ -42,8 +43,7 @@ export class NoteEditor extends RecordEditor<NoteForm, Note> {
     if (this.isSaving || !this.canSave || !coreApi.getCompanyID()) return;
     const note = { ...this.form, title: this.form.title.trim() };
     try {
-      await this.store(note, this.editing ? 'notes.updated' : 'notes.created');
-      await notesStore.load();
+      await this.store(note, this.editing ? 'notes.updated' : 'notes.created', notesStore.load);
     } catch (error) {
       this.failure.keep(reportFailure(error, noteFailures));
     }

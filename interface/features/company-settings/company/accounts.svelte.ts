@@ -47,14 +47,6 @@ export class BankAccounts {
     refreshes: () => this.changed()
   });
 
-  /** Stands in the list before that has come again: who opens it at once goes on from there. */
-  keep(stored: BankAccount) {
-    const items = this.items ?? [];
-    const isKnown = items.some(({ id }) => id === stored.id);
-    this.items = isKnown ? items.map((item) => (item.id === stored.id ? stored : item)) : [...items, stored];
-    return stored;
-  }
-
   changed = async () => {
     notifySettingsChanged('bank-accounts');
     await this.load();
@@ -77,12 +69,11 @@ type AccountForm = BankAccountForm & { id: string; version?: number };
 
 export const accountForm = (accounts: BankAccounts) =>
   new DialogForm<AccountForm>(newAccount(''), {
-    send: async ({ id: accountId, version, ...account }, operation_id) => {
+    send: ({ id: accountId, version, ...account }, operation_id) => {
       const body = { ...account, operation_id };
-      const stored = accountId
-        ? await apiClient.call(changeBankAccount, { params: { accountId }, body: { ...body, version } })
-        : await apiClient.call(addBankAccount, { body });
-      return accounts.keep(stored);
+      return accountId
+        ? apiClient.call(changeBankAccount, { params: { accountId }, body: { ...body, version } })
+        : apiClient.call(addBankAccount, { body });
     },
     failures: accountFailures,
     done: () => {

@@ -85,12 +85,10 @@ export class FilingRules extends RecordEditor<Form, SmartInboxRule, Sent> {
     this.fault = fault && { ...fault, text: translate(fault.text) };
     if (fault) return;
     try {
-      await this.store(toSent($state.snapshot(this.form)), 'features.smartInbox.rules.saved');
+      await this.store(toSent($state.snapshot(this.form)), 'features.smartInbox.rules.saved', this.load);
     } catch (error) {
       this.fault = { field: '', text: failureReason(error, failures) };
-      return;
     }
-    await this.load();
   };
 
   #findFault(): { field: keyof Form; text: PlainMessageKey } | undefined {

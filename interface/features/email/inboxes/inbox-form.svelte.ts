@@ -42,7 +42,7 @@ type Options = {
   asksOwner: boolean;
   /** What of a Gmail mailbox is fetched is saved with it. */
   scope?: GmailScope;
-  ondone: (inbox: EmailInbox) => void;
+  ondone: (inbox: EmailInbox) => unknown;
 };
 
 /** The form of a new inbox that is reached by password, or of any known one. */
@@ -84,7 +84,7 @@ export function inboxForm({ inbox, asksOwner, scope, ondone }: Options) {
     },
     done() {
       reportSuccess(inbox ? 'emailInboxes.saved' : 'emailInboxes.added');
-      ondone(written);
+      return ondone(written);
     },
     record: {
       async read({ id }) {

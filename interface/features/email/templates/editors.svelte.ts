@@ -68,16 +68,14 @@ export abstract class FrameEditor<
     this.openRecord(item);
   };
 
-  save = async () => {
+  save = async (follow: () => Promise<unknown>) => {
     const { form } = this;
     this.isNameMissing = !form.name.trim();
-    if (this.isSaving || this.isNameMissing) return false;
+    if (this.isSaving || this.isNameMissing) return;
     try {
-      await this.store(this.toRecord(form), this.editing ? this.done.updated : this.done.created);
-      return true;
+      await this.store(this.toRecord(form), this.editing ? this.done.updated : this.done.created, follow);
     } catch (error) {
       this.failure.keep(reportFailedDeed('errors.saving', error, failures));
-      return false;
     }
   };
 }
