@@ -56,14 +56,22 @@ export function paperTypes(own: readonly OwnType[]): PaperType[] {
   return [...types, ...others];
 }
 
-/** Of two types that share a name only one gets the papers that bear it: whoever asks for the other is served by them, too. */
-export function namesakesIn(own: readonly OwnType[]) {
+/**
+ * Which types serve whoever asks for another one: of two that share a name only one gets the papers that bear it, and a closer
+ * name, as "Polisa osiguranja imovine", takes papers from the kind that it belongs to. Only where somebody asks for these by
+ * that name are they something else.
+ */
+export function namesakesIn(own: readonly OwnType[], isAskedFor: (key: string) => boolean) {
   const types = own.map((type) => ({ ...type, names: linesIn(`${type.name}\n${type.aliasesText}`) }));
   return (wanted: string) => {
     const names = types.find(({ key }) => key === wanted)?.names ?? [];
     return types
       .filter(({ key, retired }) => key !== wanted && !retired)
-      .filter((type) => type.names.some((name) => names.includes(name)))
+      .filter(
+        (type) =>
+          type.names.some((name) => names.includes(name)) ||
+          (!isAskedFor(type.key) && catalogueKeyOf(type) === wanted)
+      )
       .map(({ key }) => key);
   };
 }

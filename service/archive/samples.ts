@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { v7 as newId } from 'uuid';
 import type { EntryForm } from '#contract/archive-books.ts';
 import type { User } from '../core/access.ts';
-import { dayLength } from '../core/days.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import type { Service } from '../core/service.ts';
 import { pdfFile } from '../drive/sample-files.ts';
 import { keepText } from '../drive/texts.ts';
@@ -138,7 +138,7 @@ export async function addSampleArchive(service: Service, companyId: string, now:
             { id: typeOf(typeName).id }
           )!;
           const entry = {
-            datum_upisa: `${of}-12-20`,
+            datum_upisa: [`${of}-12-20`, dayOf(now)].sort()[0]!,
             godina_nastanka: of,
             sadrzaj: content,
             sadrzaj_id: String(type.id),

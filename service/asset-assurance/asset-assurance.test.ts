@@ -84,6 +84,13 @@ async function landlord(login = 'zoran.stojic') {
   return { ...at, portfolioId, params, place, issues, issueOf };
 }
 
+/** As papers write it. */
+const day = (inDays: number) =>
+  `${dayOf(new Date(Date.now() + inDays * dayLength).toISOString())
+    .split('-')
+    .reverse()
+    .join('.')}.`;
+
 const statusOf = async (at: Awaited<ReturnType<typeof landlord>>, { id }: PortfolioIssue) =>
   (await at.call(getIssue, { params: { issueId: id } })).issue.status;
 
@@ -205,14 +212,13 @@ test('a day that a person enters judges the proof anew that didn’t tell it', a
   expect(await shown()).toEqual(['open', 'accepted']);
 });
 
-test('a paper that ends soon is a proof, too, and its task remains as a deadline', async () => {
+test('a paper that ends soon is a proof, too, and its task remains as a deadline that holds nothing up', async () => {
   const at = await landlord();
-  const issue = (await at.issueOf('Energetski pasoš', 'Kej 41'))!;
-  const end = dayOf(new Date(Date.now() + 5 * dayLength).toISOString());
+  const issue = (await at.issueOf('Polisa osiguranja', 'Kej 41'))!;
   const { bytes } = await pdfFile([
-    'Energetski pasoš zgrade',
-    'Objekat: Kej oslobođenja 41, 11080 Zemun',
-    `Rok važenja: ${end.split('-').reverse().join('.')}.`
+    'Polisa osiguranja imovine',
+    'Osigurani objekat: Kej oslobođenja 41, 11080 Zemun',
+    `Važi do: ${day(5)}`
   ]);
   const form = new FormData();
   form.set('expected_version', String(issue.version));
@@ -220,7 +226,11 @@ test('a paper that ends soon is a proof, too, and its task remains as a deadline
   await at.call(uploadIssueEvidence, { params: { issueId: issue.id }, body: form as never });
   await jobsDone();
   const { issue: now, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
-  expect([now.issue_type, now.status, proofs[0]!.state]).toEqual(['expiring', 'open', 'accepted']);
+  expect(now).toMatchObject({ issue_type: 'expiring', status: 'open', is_blocking: false });
+  expect(proofs[0]!.state).toBe('accepted');
+  // For the tests that follow, this building has no policy.
+  await at.call(deleteDriveNode, { params: { nodeId: proofs[0]!.document_record_id } });
+  await jobsDone();
 });
 
 test('in the trash a paper proves nothing, and back from there it does again', async () => {
@@ -447,11 +457,6 @@ async function addPapers(at: Awaited<ReturnType<typeof landlord>>, files: Record
 
 test('only a policy for the same renews one, also before its day, unless a gap remains', async () => {
   const at = await landlord();
-  const day = (inDays: number) =>
-    `${dayOf(new Date(Date.now() + inDays * dayLength).toISOString())
-      .split('-')
-      .reverse()
-      .join('.')}.`;
   const policy = (coverage: string, from: number, until: number) => [
     'Polisa osiguranja imovine',
     'Osigurani objekat: Luka Dunav 5, 26000 Pančevo',
@@ -1177,15 +1182,26 @@ test('a building says what its list of documents shows, also of those that it sh
   expect(after.total).toBe(after.items.length);
 });
 
-test('whoever adds a kind of papers that is there already misses none of them', async () => {
+test.each([
+  ['by the same names', {}],
+  ['by a closer name', { name: 'Polisa osiguranja imovine', aliasesText: '' }]
+])('whoever adds a kind of papers that is there already, %s, misses none of them', async (how, names) => {
   const at = await landlord();
   const { params } = at;
+  // Beside a policy that lasts longer: each is read anew for itself, and its task must outlive that.
+  await addPapers(at, {
+    [`Polisa ${how}.pdf`]: [
+      'Polisa osiguranja imovine',
+      'Osigurani objekat: Glavna 22, 11080 Zemun',
+      `Važi do: ${day(5)}`
+    ]
+  });
   const readOpen = async () => (await at.issues('open')).map(({ id, issue_type: type }) => `${id} ${type}`);
   const before = await readOpen();
   const { document_types, legal_entities, revision } = await at.call(getPortfolioConfiguration, { params });
   const configuration = {
     legal_entities,
-    document_types: [...document_types, { ...document_types[0]!, key: 'insurance_2' }]
+    document_types: [...document_types, { ...document_types[0]!, ...names, key: 'insurance_2' }]
   };
   const saved = await at.call(savePortfolioConfiguration, {
     params,

@@ -46,9 +46,12 @@ export function requirementsFor(db: Database, portfolio: PortfolioRow): Map<stri
      WHERE company_id = :companyId AND country_code = :country AND status = 'active' ORDER BY created_at, id`,
     { companyId, country }
   );
-  const namesakesOf = namesakesIn(configurationOf(portfolio).document_types);
+  const wanted = books.flatMap((book) => JSON.parse(book.requirements) as PortfolioRequirement[]);
+  const namesakesOf = namesakesIn(configurationOf(portfolio).document_types, (key) =>
+    wanted.some(({ document_category: category }) => category === key)
+  );
   const requirements = new Map<string, Asked>();
-  for (const asked of books.flatMap((book) => JSON.parse(book.requirements) as PortfolioRequirement[])) {
+  for (const asked of wanted) {
     const known = requirements.get(keyOf(asked));
     requirements.set(
       keyOf(asked),
@@ -193,7 +196,8 @@ function judge(requirement: Asked, state: State): Omit<Finding, 'requirement'> |
     .subtract({ days: requirement.expiry_warning_days ?? 0 })
     .toString();
   if (end < today) return of('expired', is_blocking ? 'critical' : 'error', end, { day: end, field });
-  if (warnsFrom <= today) return of('expiring', 'warning', end, { day: end, field });
+  // Until that day the proof holds, and nothing stands still.
+  if (warnsFrom <= today) return of('expiring', 'warning', end, { day: end, field, is_blocking: false });
 }
 
 // ---- Issues

@@ -245,7 +245,9 @@ function keepOther(db: Database, portfolio: PortfolioRow, runId: string, file: W
     // A scan that nobody can read may be just the paper that is missed.
     state: isUnreadable ? 'failed' : ''
   });
-  settleProofs(db, portfolio.id, file.node_id, new Date().toISOString());
+  const now = new Date().toISOString();
+  settleProofs(db, portfolio.id, file.node_id, now);
+  refreshPlacesAfter(db, portfolio.id, file.node_id, now);
 }
 
 type PageOutcome = { number: number; method: string; failure: string };
@@ -311,9 +313,17 @@ function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: W
   }
   settleState(db, portfolio.id, nodeId);
   settleProofs(db, portfolio.id, nodeId, now);
+  refreshPlacesAfter(db, portfolio.id, nodeId, now);
+}
+
+/** Of papers that are read anew by other kinds, the last one speaks for its place: until then they don't fit together. */
+function refreshPlacesAfter(db: Database, portfolioId: string, nodeId: number, now: string) {
   const places = db.all<{ entity_id: string }>(
-    'SELECT entity_id FROM portfolio_links WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
-    { portfolioId: portfolio.id, nodeId }
+    `SELECT entity_id FROM portfolio_links l WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND NOT EXISTS (
+       SELECT 1 FROM portfolio_links o JOIN portfolio_documents d USING (portfolio_id, node_id)
+       JOIN drive_nodes n ON n.id = d.node_id
+       WHERE o.entity_id = l.entity_id AND d.reading = 'waiting' AND d.content = n.content)`,
+    { portfolioId, nodeId }
   );
   for (const { entity_id: id } of places) refreshPlace(db, id, now);
 }

@@ -1,6 +1,6 @@
 import { read, type CellObject, type WorkSheet } from '@e965/xlsx';
-import papaparse from 'papaparse';
 import { decodeText } from '#documents/reading/plain-text.ts';
+import { readSeparated } from '#documents/reading/separated.ts';
 import { Refusal } from '../core/refusal.ts';
 
 /** Beyond this nobody can look through what he is about to take in. */
@@ -23,8 +23,7 @@ export function readTable({ file, name }: { file: Uint8Array; name: string }) {
 function readLines(file: string) {
   // Spreadsheets name what parts the columns in a line of its own: "sep=;".
   const [, delimiter, text = ''] = /^\ufeff?(?:"?sep=(.)"?\r?\n)?([^]*)$/i.exec(file)!;
-  const { data } = papaparse.parse<string[]>(text.trimEnd(), { delimiter });
-  return data.map((row) => row.map((cell) => cell.trim()));
+  return readSeparated(text, delimiter).map((row) => row.map((cell) => cell.trim()));
 }
 
 function readSheet(file: Uint8Array) {

@@ -56,7 +56,7 @@ walk('the review and the register of documents have no barriers', async ({ open 
 
   await page.getByRole('link', { name: 'Dokumenti', exact: true }).click();
   await page.getByRole('tab', { name: /Za proveru/ }).click();
-  await page.getByRole('row', { name: /Upotrebna dozvola, Hala/ }).click();
+  await page.getByRole('row').getByText('Upotrebna dozvola, Hala').click();
   await page.getByRole('heading', { name: 'Pročitano' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole('button', { name: 'Podaci' }).click();

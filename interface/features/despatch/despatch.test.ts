@@ -24,7 +24,6 @@ import { DespatchEditor } from './form/store.svelte.ts';
 import { buildDespatchRow } from './list/rows.ts';
 import { DespatchNumber } from './next-number.svelte.ts';
 import { PaperNote } from './paper/store.svelte.ts';
-import { readQuantity } from './viewer/decimal-text.ts';
 import {
   buildDespatchActionRequest,
   checkDeliveryDate,
@@ -239,7 +238,9 @@ test('a storno needs a reason, and an empty answer is no storno', async () => {
 const item = { id: '1', quantity: '5.5', accepted: 5.5 };
 test.each([
   [{ items: [] }, 'Prijemnica mora sadržati bar jednu stavku'],
-  [{ items: [{ ...item, accepted: 5.6 }] }, 'despatch.receiptQuantityInvalid'],
+  [{ items: [{ ...item, accepted: 5.6 }] }, 'despatch.moreThanSent'],
+  [{ items: [item, { ...item, accepted: '1.2.3' }] }, 'despatch.enterAccepted'],
+  [{ items: [{ ...item, accepted: -5 }] }, 'despatch.enterAccepted'],
   [{ receipt_advice_number: ' ' }, 'Morate uneti broj prijemnice'],
   [{ actual_delivery_date: '' }, 'Morate uneti datum prijema']
 ])('a receipt with %o is refused before it is sent', async (changes, reason) => {
@@ -259,20 +260,6 @@ test.each([
 test('goods are received today or before', () => {
   expect(checkDeliveryDate('2026-05-10', '2026-05-10')).toBeUndefined();
   expect(checkDeliveryDate('2026-05-11', '2026-05-10')).toMatch('budućnosti');
-});
-
-test.each([
-  ['1,5', 1.5],
-  ['1.5', 1.5],
-  ['1.200', 1200],
-  ['', 0],
-  ['5.', 5],
-  ['.', undefined],
-  ['-1', undefined],
-  ['1e3', undefined],
-  ['1.2.3', undefined]
-])('who types "%s" has received %s', (text, quantity) => {
-  expect(readQuantity(text)).toBe(quantity);
 });
 
 test('what was ordered on paper is delivered and costs, unless the line says otherwise', () => {

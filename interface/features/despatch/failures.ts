@@ -9,6 +9,6 @@ export const despatchFailures = {
   NO_EXCHANGE: 'despatch.failures.noExchange',
   NUMBER_TAKEN: 'despatch.failures.numberTaken',
   NOT_RECEIVED_YET: 'despatch.notReceivedYet',
-  RECEIPT_QUANTITY_INVALID: 'despatch.receiptQuantityInvalid',
+  RECEIPT_QUANTITY_INVALID: 'despatch.moreThanSent',
   VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;

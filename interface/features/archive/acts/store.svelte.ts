@@ -12,6 +12,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { pdfBuilder } from '#core/pdf-builder.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { signingFailures } from '#core/signing-failures.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { internalActSignature } from '#pdf-templates/internal-act.ts';
@@ -155,11 +156,7 @@ export class InternalActs {
       this.phase = 'generating';
       if (!this.preview) await this.#generate();
       if (!this.preview) return;
-      this.phase = 'signing';
-      // After a lost answer the same signed file goes again, and the service knows it.
-      const signed = (this.#signed ??= await sign(this.preview, certificate));
-      this.phase = 'saving';
-      await this.#operation.send(signed, (file, operationId) => this.#save(file, certificate, operationId));
+      await whileSaving(this.#signAndSend(this.preview, certificate));
     } catch (error) {
       console.error('[internal acts]', error);
       this.fault = failureReason(error, failures);
@@ -171,6 +168,14 @@ export class InternalActs {
     this.#reset();
     await this.load().catch((error: unknown) => reportFailedDeed('errors.loadingInternalActs', error));
   };
+
+  async #signAndSend(preview: Blob, certificate: SigningCertificate) {
+    this.phase = 'signing';
+    // After a lost answer the same signed file goes again, and the service knows it.
+    const signed = (this.#signed ??= await sign(preview, certificate));
+    this.phase = 'saving';
+    await this.#operation.send(signed, (file, operationId) => this.#save(file, certificate, operationId));
+  }
 
   #save(signed: Blob, { SerialNumber }: SigningCertificate, operationId: string) {
     const { actNumber, personName, personPosition } = this.#written;

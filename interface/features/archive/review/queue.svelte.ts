@@ -57,9 +57,9 @@ export class ReviewQueue {
     this.#page = 1;
   };
 
-  readonly #archived = async (ids: string[]) => {
+  readonly #archived = async (ids: string[], { goesOn = false } = {}) => {
     // The next document says it too, and a toast would lie over its button.
-    if (!this.editing.isOpen) {
+    if (!goesOn) {
       reportSuccess(translate('archive.reviewed', { values: { count: ids.length } }));
     }
     this.selection.set(this.selection.ids.filter((id) => !ids.includes(id)));
@@ -135,7 +135,7 @@ export class ReviewQueue {
       done: ({ id }) => {
         const [next] = this.#behind(id);
         if (next) this.review(next);
-        return this.#archived([id]);
+        return this.#archived([id], { goesOn: Boolean(next) });
       }
     }
   );

@@ -9,6 +9,7 @@ import {
 import type { Answer } from '#contract/endpoint.ts';
 import { codeOf, failureText, isCancelled, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { assetAssuranceClient as client, operationKey } from '../client.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { guessMapping, type Mapping } from './columns.ts';
@@ -181,12 +182,14 @@ export class PropertyImport {
     const failure = await this.#work('committing', async (signal) => {
       const run = this.run;
       if (!run || this.isCompleted) return;
-      const answer = await client.commitImport(
-        this.#portfolioId,
-        run.id,
-        { preview_fingerprint: run.preview_fingerprint, expected_version: run.version },
-        this.#commitKey,
-        { signal }
+      const answer = await whileSaving(
+        client.commitImport(
+          this.#portfolioId,
+          run.id,
+          { preview_fingerprint: run.preview_fingerprint, expected_version: run.version },
+          this.#commitKey,
+          { signal }
+        )
       );
       this.run = answer.run;
       this.isMatched = false;

@@ -2,6 +2,7 @@ import { canLieIn } from '#domain/property-places.ts';
 import type { EntityTreePage, PortfolioEntity } from '#contract/asset-assurance.ts';
 import { codeOf, failureReason } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
+import { listsFollow } from '#core/lists-follow.ts';
 import { Operation } from '#core/operation.ts';
 import { assetAssuranceClient } from '../client.ts';
 import { mapAssetAssuranceError } from '../failures.ts';
@@ -66,14 +67,14 @@ export class Move {
   again = () => this.browse(this.page.entity?.id);
   loadMore = () => this.browse(this.page.entity?.id, { append: true });
 
-  /** Answers the place once it lies where the user wants it. */
-  async save() {
+  /** Answers whether it lies where the user wants it; `follow` then loads the pages that show it. */
+  async save(follow: () => Promise<unknown>) {
     const { target } = this;
     if (!target || this.isSaving) return;
     this.isSaving = true;
     this.fault = '';
     try {
-      return await this.#operation.send(target.id, (parent_id, operationId) =>
+      await this.#operation.send(target.id, (parent_id, operationId) =>
         assetAssuranceClient.moveEntity(
           this.#portfolioId,
           this.#moved.id,
@@ -81,6 +82,8 @@ export class Move {
           operationId
         )
       );
+      await listsFollow(follow());
+      return true;
     } catch (error) {
       this.fault =
         codeOf(error) === 'VERSION_CONFLICT'

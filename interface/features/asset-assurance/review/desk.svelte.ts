@@ -3,6 +3,7 @@ import type { Body } from '#contract/endpoint.ts';
 import { isCancelled, statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient, operationKey } from '../client.ts';
 import { explainDeed, mapAssetAssuranceError } from '../failures.ts';
@@ -270,7 +271,7 @@ export class FieldDesk {
     this.isBusy = true;
     [this.error, this.message] = ['', ''];
     try {
-      const decided = await work(field);
+      const decided = await whileSaving(work(field));
       if (!decided) return false;
       await this.#finish(withResolution(field, decided));
       return true;

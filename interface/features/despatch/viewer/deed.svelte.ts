@@ -1,5 +1,6 @@
 import { despatchDeeds, waitsForDecision, type DespatchDeed } from '#domain/despatch.ts';
 import type { DespatchAdvice } from '#contract/despatch-advices.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { despatchChanges } from '../changes.svelte.ts';
 
@@ -34,8 +35,8 @@ export class PendingDeed {
     if (this.isBusy) return;
     this.isBusy = true;
     try {
-      const { success } = await request(reportError, reportSuccess);
-      if (!success) return;
+      const isDone = Promise.resolve(request(reportError, reportSuccess)).then(({ success }) => success);
+      if (!(await whileSaving(isDone, { besidePages: true }))) return;
       this.leave();
       despatchChanges.tell();
     } finally {

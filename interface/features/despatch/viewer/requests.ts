@@ -11,7 +11,7 @@ import type { Body } from '#contract/endpoint.ts';
 import { isReceivable } from '#domain/despatch.ts';
 import { isAbove, exact } from '#domain/money.ts';
 import { coreApi } from '#core/core-api.ts';
-import { failureReason, isCancelled, statusOf } from '#core/failures.ts';
+import { failureReason, isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -64,10 +64,18 @@ export const buildDespatchActionRequest = <Key extends DespatchActionKey>(key: K
   (Object.hasOwn(builders, key) ? builders[key](advice) : undefined) as DespatchActionRequest<Key>;
 
 /** A line of a receipt advice while it is being written. */
-export type ReceiptItem = { id: string; quantity: string; accepted: number };
+export type ReceiptItem = {
+  id: string;
+  quantity: string;
+  /** A text is what the user typed and nobody can read as a number. */
+  accepted: number | string;
+};
 
-export const isReceiptItemValid = ({ quantity, accepted }: Pick<ReceiptItem, 'quantity' | 'accepted'>) =>
-  isReceivable(quantity, accepted);
+/** What is wrong with the quantity that has arrived. */
+export function findReceivedFault({ quantity, accepted }: ReceiptItem): PlainMessageKey | undefined {
+  if (typeof accepted === 'string' || accepted < 0) return 'despatch.enterAccepted';
+  return isReceivable(quantity, accepted) ? undefined : 'despatch.moreThanSent';
+}
 
 /** Goods are received once they are there. */
 export function checkDeliveryDate(text: string, today = localDay()) {
@@ -152,7 +160,8 @@ export function createReceiptAdvice(
 ) {
   const items = Array.isArray(request.items) ? request.items : [];
   if (items.length === 0) return refuse(onError, 'Prijemnica mora sadržati bar jednu stavku');
-  if (!items.every(isReceiptItemValid)) return refuse(onError, translate('despatch.receiptQuantityInvalid'));
+  const wrong = items.map(findReceivedFault).find((found) => found !== undefined);
+  if (wrong) return refuse(onError, translate(wrong));
   if (!request.receipt_advice_number.trim()) return refuse(onError, 'Morate uneti broj prijemnice');
   const day = (request.actual_delivery_date ?? '').trim();
   const fault = checkDeliveryDate(day);
@@ -160,7 +169,7 @@ export function createReceiptAdvice(
   const body: Body<typeof createReceiptEndpoint> = {
     ...request,
     actual_delivery_date: day,
-    items: items.map(({ id, accepted }) => ({ id, accepted }))
+    items: items.map(({ id, accepted }) => ({ id, accepted: Number(accepted) }))
   };
   return send(
     () => apiClient.call(createReceiptEndpoint, { body }),
