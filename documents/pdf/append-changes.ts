@@ -8,10 +8,12 @@ import {
   listFields,
   named,
   nameIn,
+  numberIn,
   openPdf,
+  removeFields,
   take,
   textIn,
-  unlistFields,
+  valueOf,
   type Annotation,
   type Field
 } from './pdf-objects.ts';
@@ -37,23 +39,25 @@ export async function appendChanges(
   await from.flush();
 
   const copier = PDFObjectCopier.for(from.context, to.context);
-  const hasChanges = [copyAnnotations(from, to, copier, mayAnnotate), copyFields(from, to, copier)].some(
-    Boolean
-  );
+  const present = fieldsOf(to);
+  const hasChanges = [
+    copyAnnotations(from, to, copier, mayAnnotate),
+    copyFields(from, present, copier, mayAnnotate)
+  ].some(Boolean);
   return hasChanges ? to.commit() : original;
 }
 
 function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier, mayAnnotate: boolean) {
   const mayChange = ({ dictionary }: Annotation) => mayAnnotate || nameIn(dictionary, 'Subtype') === 'Redact';
-  const knownFields = new Set(fieldsOf(to).map(({ name }) => name));
+  const gone = new Set(mayAnnotate ? deletedPlaces(from, to) : []);
+  const known = new Set(fieldsOf(to).flatMap(({ widgets }) => widgets.map(({ reference }) => reference)));
   const newFields = new Map(
     fieldsOf(from)
-      .filter(({ name, dictionary }) => !knownFields.has(name) && !dictionary.has(named('Parent')))
+      .filter(({ widgets }) => !widgets.some(({ reference }) => known.has(reference)))
+      .filter(({ dictionary }) => !dictionary.has(named('Parent')))
       .flatMap((field) => field.widgets.map(({ reference }) => [reference, field] as const))
   );
   const added = new Set<PDFRef>();
-  const deleted = mayAnnotate ? deletedFields(from, to) : [];
-  const gone = new Set(deleted.flatMap(({ widgets }) => widgets.map(({ reference }) => reference)));
   let hasChanges = false;
   for (const [index, page] of to.getPages().entries()) {
     const present = annotationsOf(to, index);
@@ -86,61 +90,55 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
     });
     page.node.set(named('Annots'), to.context.obj([...kept.map(({ reference }) => reference), ...copies]));
   }
-  unlistFields(to, deleted);
+  removeFields(to, gone);
   if (added.size) listFields(to, [...added]);
   return hasChanges;
 }
 
-/** The engine takes a field off its page, but leaves it in the form; one that is brought back is another of the same name. */
-function deletedFields(from: PDFDocument, to: PDFDocument) {
+/** Where fields lay before. The signatures stay. */
+function deletedPlaces(from: PDFDocument, to: PDFDocument) {
   const onPages = (document: PDFDocument) =>
-    new Set(
-      document.getPageIndices().flatMap((page) => annotationsOf(document, page).map((one) => one.reference))
-    );
-  const [before, left] = [onPages(to), onPages(from)];
-  const isOn = (references: Set<PDFRef>, { widgets }: Field) =>
-    widgets.some(({ reference }) => references.has(reference));
-  const names = new Set(
-    fieldsOf(from)
-      .filter((field) => isOn(left, field))
-      .map(({ name }) => name)
-  );
-  return fieldsOf(to).filter(
-    (field) =>
-      nameIn(field.dictionary, 'FT') !== 'Sig' &&
-      isOn(before, field) &&
-      !isOn(left, field) &&
-      !names.has(field.name)
-  );
+    document.getPageIndices().flatMap((page) => annotationsOf(document, page).map((one) => one.reference));
+  const [before, left] = [onPages(to), onPages(from)].map((references) => new Set(references));
+  return fieldsOf(to)
+    .filter(({ dictionary }) => nameIn(dictionary, 'FT') !== 'Sig')
+    .flatMap(({ widgets }) => widgets.map(({ reference }) => reference))
+    .filter((reference) => before!.has(reference) && !left!.has(reference));
 }
 
 /** Texts name their fonts in their style. */
 const versionOf = ({ dictionary }: Annotation) => lookOf(dictionary) + textIn(dictionary, 'DS');
 
-const valueOf = ({ dictionary, widgets }: Field) =>
+/** What whoever designs a form may change of a field that is there. */
+const designOf = ({ name, dictionary, widgets }: Field) =>
   [
-    textIn(dictionary, 'V') || nameIn(dictionary, 'V') || (dictionary.lookup(named('V'))?.toString() ?? ''),
-    ...widgets.map((widget) => nameIn(widget.dictionary, 'AS'))
+    name,
+    numberIn(dictionary, 'Ff') ?? 0,
+    dictionary.lookup(named('Opt')),
+    ...widgets.map((widget) => lookOf(widget.dictionary))
   ].join('|');
 
-/** Takes over what was typed, ticked or chosen. */
-function copyFields(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier) {
-  const edited = new Map(fieldsOf(from).map((field) => [field.name, field]));
+/** Takes over what was typed, ticked or chosen, and what else became of the fields. */
+function copyFields(from: PDFDocument, present: Field[], copier: PDFObjectCopier, mayAnnotate: boolean) {
+  const edited = new Map(
+    fieldsOf(from).flatMap((field) => field.widgets.map(({ reference }) => [reference, field] as const))
+  );
   let hasChanges = false;
-  for (const field of fieldsOf(to)) {
-    const twin = edited.get(field.name);
-    if (!twin || nameIn(field.dictionary, 'FT') === 'Sig' || valueOf(twin) === valueOf(field)) continue;
+  for (const field of present) {
+    const twin = field.widgets.map(({ reference }) => edited.get(reference)).find((one) => one);
+    if (!twin || nameIn(field.dictionary, 'FT') === 'Sig') continue;
+    const isOther = mayAnnotate && designOf(twin) !== designOf(field);
+    if (!isOther && valueOf(twin) === valueOf(field)) continue;
     hasChanges = true;
-    take('V', twin.dictionary, field.dictionary, copier);
-    take('I', twin.dictionary, field.dictionary, copier);
-    take('RV', twin.dictionary, field.dictionary, copier);
-    take('Ff', twin.dictionary, field.dictionary, copier);
-    field.widgets.forEach(({ dictionary }, at) => {
-      const source = twin.widgets[at]?.dictionary;
+    for (const key of ['V', 'I', 'RV', 'Ff', ...(isOther ? ['T', 'Opt'] : [])])
+      take(key, twin.dictionary, field.dictionary, copier);
+    field.widgets.forEach(({ reference, dictionary }) => {
+      const source = twin.widgets.find((widget) => widget.reference === reference)?.dictionary;
       if (!source) return;
+      if (isOther) take('Rect', source, dictionary, copier);
       take('AS', source, dictionary, copier);
       // Ticks have a drawing for each state already.
-      if (!source.has(named('AS'))) take('AP', source, dictionary, copier);
+      if (isOther || !source.has(named('AS'))) take('AP', source, dictionary, copier);
     });
   }
   return hasChanges;

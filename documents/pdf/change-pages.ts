@@ -1,16 +1,8 @@
-import {
-  degrees,
-  EncryptedPDFError,
-  PDFArray,
-  PDFDict,
-  PDFDocument,
-  type PDFPage,
-  type PDFRef
-} from '@cantoo/pdf-lib';
+import { degrees, EncryptedPDFError, PDFDocument, type PDFPage } from '@cantoo/pdf-lib';
 import { copyPages } from './copy-pages.ts';
 import { copyBookmarks, removeBookmarks } from './outline.ts';
 import { PageLabels } from './page-labels.ts';
-import { fieldsOf, formOf, named, openPdf, savePdf } from './pdf-objects.ts';
+import { named, openPdf, removeFields, savePdf } from './pdf-objects.ts';
 
 /** Pages count from 1. */
 export type PageChange =
@@ -111,25 +103,7 @@ const blankLike = (page: PDFPage): [number, number] => {
 
 function deletePage(document: PDFDocument, index: number) {
   if (document.getPageCount() === 1) throw new PageChangeRefused('ONLY_PAGE');
-  const onPage = new Set(document.getPage(index).node.Annots()?.asArray());
-  removeFields(document, (widget) => onPage.has(widget));
+  removeFields(document, new Set(document.getPage(index).node.Annots()?.asArray()));
   removeBookmarks(document, document.getPage(index).ref);
   document.removePage(index);
-}
-
-/** Takes form fields away whose places are all gone; what was typed into them goes as well. */
-export function removeFields(document: PDFDocument, isGone: (widget: PDFRef) => boolean) {
-  const form = formOf(document.catalog);
-  for (const { reference, dictionary, widgets } of fieldsOf(document)) {
-    const left = widgets.filter((widget) => !isGone(widget.reference));
-    if (left.length === widgets.length) continue;
-    if (left.length) {
-      dictionary.set(named('Kids'), document.context.obj(left.map((widget) => widget.reference)));
-      continue;
-    }
-    const parent = dictionary.lookupMaybe(named('Parent'), PDFDict);
-    const list = (parent ?? form)?.lookupMaybe(named(parent ? 'Kids' : 'Fields'), PDFArray);
-    const place = list?.asArray().indexOf(reference) ?? -1;
-    if (place >= 0) list!.remove(place);
-  }
 }

@@ -25,6 +25,7 @@ import {
   numbersIn,
   take,
   textIn,
+  valueOf,
   type Field
 } from './pdf-objects.ts';
 
@@ -44,6 +45,8 @@ export async function drawFields(
   const written = fields.filter(({ dictionary }) => ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')));
   const lists = written.filter(({ dictionary }) => nameIn(dictionary, 'FT') === 'Ch');
   if (lists.length) leaveUndrawn(lists, await before());
+  const boxes = fields.filter(({ dictionary }) => nameIn(dictionary, 'FT') === 'Btn');
+  if (boxes.length) nameAnswers(boxes, await before());
   const foreign = written.filter(
     ({ dictionary, widgets }) =>
       /[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
@@ -98,6 +101,20 @@ function leaveUndrawn(lists: Field[], original?: PDFDocument) {
       const source = twin.widgets[at]?.dictionary;
       if (source && !contentOf(drawingOf(source))) take('AP', source, widget.dictionary, copier);
     }
+  }
+}
+
+/**
+ * Where a form lists the answers to its boxes apart, the engine tells an answer by its place in that list, and keeps it when
+ * no box is ticked any more. The answer of a deleted box goes as well.
+ */
+function nameAnswers(boxes: Field[], original?: PDFDocument) {
+  const known = new Map(original && fieldsOf(original).map((field) => [field.name, valueOf(field)]));
+  for (const field of boxes) {
+    if (known.get(field.name) === valueOf(field)) continue;
+    const states = field.widgets.flatMap(({ dictionary }) => dictionary.get(named('AS')) ?? []);
+    const answer = states.find((state) => state !== named('Off')) ?? states[0];
+    if (answer) field.dictionary.set(named('V'), answer);
   }
 }
 

@@ -27,6 +27,7 @@ import {
   numberIn,
   numbersIn,
   openPdf,
+  removeAnnotations,
   savePdf,
   take,
   textIn
@@ -37,6 +38,8 @@ export type TextStyle = LetterStyle & { isUnderlined?: boolean; isStruckThrough?
 export type Edited = {
   /** Of the texts that the user typed or changed, by the names of their annotations. All others keep their drawing. */
   styles?: Record<string, TextStyle>;
+  /** Fields that he took away, by the names of their annotations. The file still has them. */
+  deleted?: ReadonlySet<string>;
   /** The file before his edits, where it can be read. */
   before?: () => Promise<PDFDocument | undefined>;
   /** Hears which signs no font has. */
@@ -57,8 +60,13 @@ export async function drawTypedText(pdf: Uint8Array, fonts: PdfFonts, edited?: E
 export async function drawTexts(
   document: PDFDocument,
   fonts: PdfFonts,
-  { styles = {}, before, onmissing }: Edited = {}
+  { styles = {}, deleted, before, onmissing }: Edited = {}
 ) {
+  if (deleted?.size) {
+    const all = document.getPageIndices().flatMap((page) => annotationsOf(document, page));
+    const gone = all.filter(({ dictionary }) => deleted.has(textIn(dictionary, 'NM')));
+    removeAnnotations(document, new Set(gone.map(({ reference }) => reference)));
+  }
   const letters = new Letters(document, fonts);
   let reading: Promise<PDFDocument | undefined> | undefined;
   const original = async () => (reading ??= before?.());

@@ -260,6 +260,13 @@ export function fieldsOf({ context, catalog }: PDFDocument): Field[] {
   return read(formOf(catalog)?.lookupMaybe(named('Fields'), PDFArray), []);
 }
 
+/** What was typed, ticked or chosen. */
+export const valueOf = ({ dictionary, widgets }: Field) =>
+  [
+    textIn(dictionary, 'V') || nameIn(dictionary, 'V') || (dictionary.lookup(named('V'))?.toString() ?? ''),
+    ...widgets.map((widget) => nameIn(widget.dictionary, 'AS'))
+  ].join('|');
+
 export const formOf = (catalog: PDFDict) => catalog.lookupMaybe(named('AcroForm'), PDFDict);
 
 /** Adds fields to the form, without which they are only drawings. Answers the form. */
@@ -274,12 +281,36 @@ export function listFields({ catalog, context }: PDFDocument, fields: PDFRef[]):
   return form;
 }
 
-/** Without this, a field that lies on no page any more would keep its name from others. */
-export function unlistFields({ catalog, context }: PDFDocument, fields: Field[]) {
-  const form = formOf(catalog);
-  const present = form?.lookupMaybe(named('Fields'), PDFArray)?.asArray() ?? [];
-  const left = present.filter((one) => !fields.some(({ reference }) => reference === one));
-  if (left.length < present.length) form!.set(named('Fields'), context.obj(left));
+/** Takes notes and fields off their pages; a field whose places are all gone leaves the form, too. */
+export function removeAnnotations(document: PDFDocument, gone: ReadonlySet<PDFObject>) {
+  for (const { node } of document.getPages()) {
+    const present = node.Annots()?.asArray() ?? [];
+    const left = present.filter((annotation) => !gone.has(annotation));
+    if (left.length < present.length) node.set(named('Annots'), document.context.obj(left));
+  }
+  removeFields(document, gone);
+}
+
+/** Takes form fields away whose places are all gone; what was typed into them goes as well. */
+export function removeFields(document: PDFDocument, gone: ReadonlySet<PDFObject>) {
+  const form = formOf(document.catalog);
+  for (const { reference, dictionary, widgets } of fieldsOf(document)) {
+    const left = widgets.filter((widget) => !gone.has(widget.reference));
+    if (left.length === widgets.length) continue;
+    if (left.length) {
+      dictionary.set(named('Kids'), document.context.obj(left.map((widget) => widget.reference)));
+      // Each box has its answer at the same place of this list.
+      const answers = nameIn(dictionary, 'FT') === 'Btn' && dictionary.lookup(named('Opt'));
+      const isLeft = (_answer: PDFObject, at: number) => left.includes(widgets[at]!);
+      if (answers instanceof PDFArray)
+        dictionary.set(named('Opt'), document.context.obj(answers.asArray().filter(isLeft)));
+      continue;
+    }
+    const parent = dictionary.lookupMaybe(named('Parent'), PDFDict);
+    const list = (parent ?? form)?.lookupMaybe(named(parent ? 'Kids' : 'Fields'), PDFArray);
+    const place = list?.asArray().indexOf(reference) ?? -1;
+    if (place >= 0) list!.remove(place);
+  }
 }
 
 /** Whether somebody has signed the file or stamped the time on it, so that it may only be added to. */

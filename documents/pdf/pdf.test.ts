@@ -425,7 +425,7 @@ test('what is added to a signed file stands behind its old bytes', async () => {
   expect(await appendChanges(pdf, pdf, fonts)).toBe(pdf);
   await expect(appendChanges(pdf, await makePdf('A', 'B'), fonts)).rejects.toThrow(NotAppendable);
 
-  // The engine takes a deleted field off the page alone, and brings it back as another of its name.
+  // A deleted field is off the page alone, and another may have got its name.
   const without = await edit(pdf, (document) => document.getPage(0).node.delete(named('Annots')));
   const back = await edit(without, (document) => {
     const field = document.context.obj({ FT: 'Tx', T: PDFString.of('Ime') });
@@ -434,13 +434,50 @@ test('what is added to a signed file stands behind its old bytes', async () => {
     field.set(named('Kids'), document.context.obj([widget]));
     document.catalog.lookup(named('AcroForm'), PDFDict).lookup(named('Fields'), PDFArray).push(parent);
   });
-  const fieldsIn = async (edited: Uint8Array) => {
-    const document = await PDFDocument.load(await appendChanges(pdf, edited, fonts));
+  const twice = await edit(pdf, (document) => {
+    document.getForm().getTextField('Ime').addToPage(document.getPage(0));
+  });
+  const once = await edit(twice, (document) => document.getPage(0).node.Annots()!.remove(0));
+  const fieldsIn = async (edited: Uint8Array, original = pdf) => {
+    const document = await PDFDocument.load(await appendChanges(original, edited, fonts));
     const kinds = annotationsOf(document, 0).map(({ dictionary }) => nameIn(dictionary, 'Subtype'));
     return [fieldsOf(document).length, kinds.filter((kind) => kind === 'Widget').length];
   };
   expect(await fieldsIn(without)).toEqual([0, 0]);
   expect(await fieldsIn(back)).toEqual([1, 1]);
+  expect(await fieldsIn(pdf, twice)).toEqual([1, 1]);
+  expect(await fieldsIn(once, twice)).toEqual([1, 1]);
+
+  const other = await edit(pdf, (document) => {
+    const { dict } = document.getForm().getTextField('Ime').acroField;
+    const [widget] = document.getForm().getTextField('Ime').acroField.getWidgets();
+    widget!.setRectangle({ x: 50, y: 90, width: 100, height: 20 });
+    dict.set(named('T'), PDFString.of('Prezime'));
+  });
+  expect(await fieldsIn(other)).toEqual([1, 1]);
+  const form = (await PDFDocument.load(await appendChanges(pdf, other, fonts))).getForm();
+  expect(form.getTextField('Prezime').acroField.getWidgets()[0]!.getRectangle().x).toBe(50);
+});
+
+test('a form says which of its boxes is ticked', async () => {
+  const before = await edit(await makePdf('Jedan'), (document) => {
+    const answer = document.getForm().createRadioGroup('Odgovor');
+    for (const name of ['Da', 'Ne']) answer.addOptionToPage(name, document.getPage(0));
+  });
+  // The engine tells an answer by its place, also once no box is ticked any more.
+  for (const [tick, answer] of [
+    ['Ne', '/Ne'],
+    ['Off', '/Off']
+  ]) {
+    const edited = await edit(before, (document) => {
+      const { acroField } = document.getForm().getRadioGroup('Odgovor');
+      acroField.dict.set(named('V'), named('1'));
+      acroField.getWidgets()[1]!.setAppearanceState(named(tick!));
+    });
+    const written = await drawTypedText(edited, fonts, { before: () => PDFDocument.load(before) });
+    const group = (await PDFDocument.load(written)).getForm().getRadioGroup('Odgovor');
+    expect(String(group.acroField.dict.get(named('V')))).toBe(answer);
+  }
 });
 
 test.each([

@@ -1,5 +1,4 @@
 import { PDFDict, PDFRawStream, PDFRef, type PDFDocument, type PDFObject } from '@cantoo/pdf-lib';
-import { removeFields } from './change-pages.ts';
 import { replaceByPicture, type PagePicture } from './page-picture.ts';
 import {
   annotationsOf,
@@ -10,6 +9,7 @@ import {
   nameIn,
   numberIn,
   openPdf,
+  removeAnnotations,
   savePdf,
   textIn,
   type Annotation
@@ -38,12 +38,7 @@ export async function cleanRedacted(
   // A second copy of all that was typed into the form.
   if (gone.size) formOf(document.catalog)?.delete(named('XFA'));
   for (const widget of hiddenThatTell(document, removed)) gone.add(widget);
-  for (const [index, page] of document.getPages().entries()) {
-    const annotations = annotationsOf(document, index).map(({ reference }) => reference);
-    const left = annotations.filter((reference) => !gone.has(reference));
-    if (left.length < annotations.length) page.node.set(named('Annots'), document.context.obj(left));
-  }
-  removeFields(document, (widget) => gone.has(widget));
+  removeAnnotations(document, gone);
   forgetSpokenTexts(document, areas);
   forgetSignatures(document);
   removed.forgetIn(document);

@@ -390,8 +390,27 @@ walk('a field that is filled in while the pages change keeps its answer', async 
     await page.mouse.click(x + 400, y + 600);
     await download(page);
   }
-  const form = (await PDFDocument.load(await download(page))).getForm();
-  expect(['prvo', 'drugo'].map((name) => form.getTextField(name).getText()).join('')).toBe('DaDa');
+  const answers = async () => {
+    const form = (await PDFDocument.load(await download(page))).getForm();
+    return ['prvo', 'drugo'].map((name) => form.getTextField(name).getText()).join('');
+  };
+  expect(await answers()).toBe('DaDa');
+
+  // A step back means the answer, and not what is typed on the page before the engine has taken it.
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  await pages.getByRole('button', { name: 'Na stranu 2' }).hover();
+  await pages.getByRole('button', { name: 'Radnje za stranu 2' }).click();
+  await page.getByRole('menuitem', { name: 'Pomeri gore' }).click();
+  await page.mouse.click(x + 240, y + 220);
+  await page.keyboard.type('Ne');
+  await page.mouse.click(x + 400, y + 600);
+  await page.keyboard.press('Control+z');
+  await tool(page, 'Tekst');
+  await page.mouse.click(x + 400, y + 500);
+  await page.keyboard.type('Potom');
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  expect(textOf(await download(page))).toContain('Potom');
+  expect(await answers()).toBe('DaDa');
 });
 
 walk('one step takes typed text back, and one brings it whole', async ({ open }) => {
@@ -424,16 +443,22 @@ walk('one step takes typed text back, and one brings it whole', async ({ open })
 
 walk('each step back takes something back, on the screen and in the file', async ({ open }) => {
   const document = await PDFDocument.load(await writePdf('Anketa'));
-  const answer = document.getForm().createRadioGroup('odgovor');
-  for (const [at, name] of ['Da', 'Ne'].entries())
-    answer.addOptionToPage(name, document.getPage(0), { x: 60, y: 600 - at * 50, width: 20, height: 20 });
-  answer.acroField.dict.delete(PDFName.of('Opt'));
+  for (const [x, group] of [
+    [60, 'odgovor'],
+    [200, 'potvrda']
+  ] as const) {
+    const answer = document.getForm().createRadioGroup(group);
+    for (const [at, name] of ['Da', 'Ne'].entries())
+      answer.addOptionToPage(name, document.getPage(0), { x, y: 600 - at * 50, width: 20, height: 20 });
+    // Some forms list the answers apart.
+    if (group === 'odgovor') answer.acroField.dict.delete(PDFName.of('Opt'));
+  }
   const place = document.getForm().createDropdown('adresa.mesto');
   place.addOptions(['Niš', 'Bor']);
   place.addToPage(document.getPage(0), { x: 60, y: 480, width: 100, height: 20 });
   const page = await edit(open, 'anketa.pdf', Buffer.from(await document.save()));
   const form = async () => (await PDFDocument.load(await download(page))).getForm();
-  const chosen = async () => (await form()).getRadioGroup('odgovor').getSelected();
+  const chosen = async (group: string) => (await form()).getRadioGroup(group).getSelected();
   const chosenPlace = async () => (await form()).getDropdown('adresa.mesto').getSelected().join('');
   await tool(page, 'Tekst');
   await drag(page, [100, 400], [100, 400]);
@@ -444,12 +469,28 @@ walk('each step back takes something back, on the screen and in the file', async
   // Chosen, and touched at a corner by which it could be made larger.
   await drag(page, [110, 400], [110, 400]);
   await drag(page, [94, 391], [94, 391]);
-  for (let time = 0; time < 2; time += 1) {
-    await drag(page, [70, 282], [70, 282]);
-    await expect.poll(chosen).toBe('1');
+  for (const [x, group, answer] of [
+    [70, 'odgovor', '1'],
+    [70, 'odgovor', '1'],
+    [210, 'potvrda', 'Ne'],
+    [210, 'potvrda', 'Ne']
+  ] as const) {
+    await drag(page, [x, 282], [x, 282]);
+    await expect.poll(() => chosen(group)).toBe(answer);
     await page.keyboard.press('Control+z');
-    await expect.poll(chosen).toBeUndefined();
+    await expect.poll(() => chosen(group)).toBeUndefined();
   }
+  // A box that is brought back belongs to its group, with its tick.
+  await page.keyboard.press('Control+y');
+  await tool(page, 'Polje obrasca');
+  await page.getByRole('menuitem', { name: 'Polje za potvrdu', exact: true }).click();
+  await drag(page, [210, 282], [210, 282]);
+  await page.keyboard.press('Delete');
+  await expect.poll(() => chosen('potvrda')).toBeUndefined();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => chosen('potvrda')).toBe('Ne');
+  await page.keyboard.press('Control+z');
+  await tool(page, 'Izaberi');
   await page.locator('[data-page="1"] select').selectOption('Bor');
   await expect.poll(chosenPlace).toBe('Bor');
   await page.keyboard.press('Control+z');
@@ -457,6 +498,26 @@ walk('each step back takes something back, on the screen and in the file', async
   await text.waitFor();
   await page.keyboard.press('Control+z');
   await text.waitFor({ state: 'detached' });
+
+  // What was drawn and deleted again is none, also once the pages have changed.
+  const pages = page.getByRole('navigation', { name: 'Strane' });
+  const duplicate = async (count: string) => {
+    await pages.getByRole('button', { name: 'Na stranu 1' }).hover();
+    await pages.getByRole('button', { name: 'Radnje za stranu 1' }).click();
+    await page.getByRole('menuitem', { name: 'Dupliraj' }).click();
+    await pages.getByText(count).waitFor();
+  };
+  await duplicate('2 strane');
+  await tool(page, 'Olovka');
+  await drag(page, [300, 500], [400, 550]);
+  await tool(page, 'Izaberi');
+  await drag(page, [350, 525], [350, 525]);
+  await page.keyboard.press('Delete');
+  await duplicate('3 strane');
+  for (const count of ['2 strane', '1 strana']) {
+    await page.keyboard.press('Control+z');
+    await pages.getByText(count).waitFor();
+  }
 });
 
 walk('a form is filled in, and so it is in the file', async ({ open, running }) => {
@@ -467,13 +528,20 @@ walk('a form is filled in, and so it is in the file', async ({ open, running }) 
   form.createCheckBox('saglasnost').addToPage(sheet, { x: 60, y: 660, width: 16, height: 16 });
   const page = await edit(open, 'obrazac.pdf', Buffer.from(await document.save()));
   await drag(page, [68, 174], [68, 174]);
+  // With a tool in hand the page is meant, and not the field that lies there.
+  await tool(page, 'Tekst');
+  await drag(page, [240, 130], [240, 130]);
+  await page.keyboard.type('Preko');
+  await tool(page, 'Tekst');
   await page.getByLabel('ime', { exact: true }).click();
   await page.keyboard.type('Čedomir');
   await page.keyboard.press('Control+s');
   await page.getByText('Dokument je sačuvan').waitFor();
   await page.getByText('Sačuvano', { exact: true }).waitFor();
 
-  const filled = await PDFDocument.load(await stored(running, 'obrazac.pdf'));
+  const saved = await stored(running, 'obrazac.pdf');
+  expect(textOf(saved)).toContain('Preko');
+  const filled = await PDFDocument.load(saved);
   expect(filled.getForm().getTextField('ime').getText()).toBe('Čedomir');
   expect(filled.getForm().getCheckBox('saglasnost').isChecked()).toBe(true);
 

@@ -7,7 +7,7 @@ import { timeLimitFor } from './preview/saves.ts';
 export class Edits {
   #count = $state(0);
   #stored = $state(0);
-  /** The count at which the user agreed to lose the rest. */
+  /** The count at which the user agreed to lose the rest, or has it in a copy. */
   #givenUp = -1;
   #question?: Promise<boolean>;
   #running?: Promise<void>;
@@ -66,6 +66,11 @@ export class Edits {
       throw error;
     }
   }
+
+  /** To be told of a copy with all edits. What the document itself can't take isn't lost any more. */
+  noteCopy = () => {
+    if (this.saving === 'failed') this.#givenUp = this.#count;
+  };
 
   /** Asked again while the question stands, it waits for the same answer. */
   mayClose = (name = '') => (this.#question ??= this.#ask(name).finally(() => (this.#question = undefined)));

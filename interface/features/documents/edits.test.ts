@@ -38,13 +38,16 @@ test('who saves again while a save runs has all that he typed stored', async () 
   expect([stored.length, edits.isUnsaved]).toEqual([2, false]);
 });
 
-test('after a conflict the editor is outdated', async () => {
+test('after a conflict the editor is outdated, and who has a copy may close it', async () => {
   const edits = new Edits();
   const refuse = ({ reject }: EditorSaveRequest) =>
     reject!(Object.assign(new Error('moved'), { code: 'REVISION_CONFLICT' }));
   edits.add();
   await expect(edits.save(write, 'Ugovor.docx', refuse)).rejects.toThrow('moved');
   expect(edits.isOutdated).toBe(true);
+  edits.noteCopy();
+  expect(await edits.mayClose()).toBe(true);
+  expect(confirmDialog).not.toHaveBeenCalled();
 });
 
 test('who saves and closes at once is not asked', async () => {

@@ -19,7 +19,7 @@ import { translate } from '#core/language.svelte.ts';
 import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
-import { areSame, changesAny, notesOf, repeatChanges, stylesOf, type Notes } from './notes.ts';
+import { areSame, changesAny, notesOf, repeatChanges, stylesOf, whenWritten, type Notes } from './notes.ts';
 import { changeMarks, newMarks, type PageMark } from './page-marks.ts';
 import { readPicture } from './picture.ts';
 import { withReadable, type Read } from './readable.ts';
@@ -35,10 +35,10 @@ import {
   annotationsOf,
   designingForms,
   documentsOf,
+  drawingWith,
   fillingForms,
   onceLaidOut,
   openIn,
-  typingOverShapes,
   viewerOf,
   type Viewer
 } from './viewer.ts';
@@ -201,7 +201,7 @@ export class PdfEditor {
       await documentsOf(registry).closeDocument(before.document!.id).toPromise();
     }
     void this.#readBookmarks(document);
-    if (this.signers.mayExist()) {
+    if (this.signers.mayExist) {
       const looks = await findSignatureLooks(pdf);
       if (document === this.document) this.signatureLooks = looks;
     }
@@ -252,6 +252,7 @@ export class PdfEditor {
 
   #listen({ annotations, fields, forms, history, redaction, scroll, zoom }: Viewer) {
     forms.mayFill = this.#mayFill;
+    forms.onanswer = () => this.#change();
     this.#unsubscribe = [
       annotations.onAnnotationEvent((event) => {
         if (event.type === 'loaded') return;
@@ -268,6 +269,7 @@ export class PdfEditor {
         if (annotation.type === PdfAnnotationSubtype.WIDGET) {
           // The next thing to do is to name it.
           annotations.setActiveTool(null);
+          if (fieldTools.includes(this.tool)) annotations.setLocked(designingForms);
           setTimeout(() => annotations.selectAnnotation(event.pageIndex, annotation.id));
         }
       }),
@@ -277,7 +279,6 @@ export class PdfEditor {
       }),
       fields.onFieldValueChange(({ pageIndex }) => {
         this.pageChanges[pageIndex] = (this.pageChanges[pageIndex] ?? 0) + 1;
-        this.#change();
       }),
       history.onHistoryChange(() => {
         this.#hasUndo = history.canUndo();
@@ -361,7 +362,8 @@ export class PdfEditor {
 
   get #typed() {
     const onmissing = (signs: string[]) => (this.missingSigns = signs);
-    return { styles: stylesOf(this.#known, this.#opened), onmissing };
+    const deleted = this.engine.deletedIn(this.document!.id);
+    return { styles: stylesOf(this.#known, this.#opened), deleted, onmissing };
   }
   #drawTyped = (copy: Uint8Array) => {
     // A damaged one may be readable for the engine alone.
@@ -380,12 +382,7 @@ export class PdfEditor {
   }
 
   async #whenWritten() {
-    const { annotations } = this.#viewer!;
-    // While an earlier change is being written, it answers at once.
-    while (annotations.getState().hasPendingChanges) {
-      await annotations.commit().toPromise();
-      await pause(10);
-    }
+    await whenWritten(this.#viewer!.annotations);
     this.engine.checkTaken(this.document!.id);
   }
 
@@ -402,12 +399,13 @@ export class PdfEditor {
   /** Nothing is saved while the question stands. */
   #confirming?: Promise<void>;
 
-  #mayFill = async () => {
+  #mayFill = () => !this.signers.mayExist || this.#askToFill();
+  async #askToFill() {
     if (await this.signers.leaveFieldsOpen()) return true;
     // Left now, the field shows afterwards what the document holds.
     endTyping();
     return this.signers.allowAddition();
-  };
+  }
 
   followTyping = ({ target }: Event) => {
     this.edits.isTyping ||= (target as Element).closest(places) !== null;
@@ -433,7 +431,6 @@ export class PdfEditor {
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.
     await this.#viewer?.forms.whenTaken().catch(() => this.#change());
-    await this.engine.whenFilled();
     await this.#confirming;
   }
 
@@ -515,8 +512,8 @@ export class PdfEditor {
       const { write, page, marks = () => this.marks } = planned;
       const { known, ...before } = await this.#stateAt(last);
       const after = await withReadable(async (read) => write(await read(before.pdf), read));
-      // What was done on the pages since they changed last is one step from now on.
-      const isChanged = this.#hasUndo && before.pdf !== this.#base;
+      // What was done on the pages since they changed last is one step from now on, and none if it was taken away again.
+      const isChanged = before.pdf !== this.#base && !areSame(this.#known, this.#opened);
       const untouched = isChanged ? [{ ...before, pdf: this.#base }] : [];
       const undoable = [...this.#undoable, ...untouched, before].slice(-mostSteps);
       const next = { page, marks, undoable, redoable: [], known };
@@ -571,8 +568,7 @@ export class PdfEditor {
 
   async #travel(way: 'undo' | 'redo') {
     endTyping();
-    // An answer in a form becomes a step a moment later.
-    if (!this.isBusy) await this.#viewer?.forms.whenTaken().catch(() => {});
+    if (!this.isBusy) await this.#viewer?.forms.whenAllowed();
     const isOnPage = () => (way === 'undo' ? this.#hasUndo : this.#hasRedo);
     if (isOnPage() && !this.isBusy) return this.#travelOnPage(way);
     if (!this.isBusy && !(way === 'undo' ? this.canUndo : this.canRedo)) return;
@@ -606,7 +602,7 @@ export class PdfEditor {
   #travelMeanwhile(way: 'undo' | 'redo') {
     const { change, notes } = this.#asked;
     const isChanged = () => !areSame(notesOf(this.#viewer!), notes);
-    if (this.#lastChange || this.#viewer!.forms.isFilling) return false;
+    if (this.#lastChange) return false;
     if (way === 'undo' ? this.#hasUndo && isChanged() : this.#hasRedo && this.#takenBack > 0) {
       const takenBack = this.#takenBack + (way === 'undo' ? 1 : -1);
       this.#travelOnPage(way);
@@ -650,8 +646,7 @@ export class PdfEditor {
     const { annotations, redaction } = this.#viewer ?? {};
     if (!annotations || !redaction) return;
     this.tool = tool === this.tool ? 'select' : tool;
-    const others = this.tool === 'freeText' ? typingOverShapes : fillingForms;
-    annotations.setLocked(fieldTools.includes(this.tool) ? designingForms : others);
+    annotations.setLocked(this.tool === 'select' ? fillingForms : drawingWith(this.tool));
     redaction.endRedact();
     annotations.setActiveTool(null);
     // The first touch of a page would only end what is selected, and draw nothing.

@@ -15,6 +15,15 @@ export const notesOf = ({ annotations }: Viewer): Notes =>
       .map((note) => [note.object.id, note])
   );
 
+/** Until the engine knows all that the user has drawn, changed and taken away. */
+export async function whenWritten(annotations: Viewer['annotations']) {
+  // While an earlier change is being written, it answers at once.
+  while (annotations.getState().hasPendingChanges) {
+    await annotations.commit().toPromise();
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+}
+
 /**
  * Who changed it last is told also where the change was taken back, and a mere touch of a handle shifts the note by less than
  * a billionth of a point.

@@ -5,20 +5,21 @@ import { translate } from '#core/language.svelte.ts';
 /** What those who have signed a file leave open to others, and what the user knows of it. */
 export class Signers {
   readonly #pdf: Uint8Array;
+  /** A signature names the bytes that it covers in the clear. */
+  readonly mayExist: boolean;
   #permitted?: Promise<number | undefined>;
   /** The user adds to the file all the same. */
   hasAgreed = false;
 
   constructor(pdf: Uint8Array) {
     this.#pdf = pdf;
+    this.mayExist = new TextDecoder('latin1').decode(pdf).includes('/ByteRange');
   }
 
-  /** A signature names the bytes that it covers in the clear. */
-  mayExist = () => new TextDecoder('latin1').decode(this.#pdf).includes('/ByteRange');
   exist = async () => (await this.#additions()) !== undefined;
 
   #additions = () =>
-    (this.#permitted ??= this.mayExist()
+    (this.#permitted ??= this.mayExist
       ? openPdf(this.#pdf).then(permittedAdditions)
       : Promise.resolve(undefined));
 

@@ -1,8 +1,7 @@
 import {
   isWidgetChecked,
-  PDF_FORM_FIELD_FLAG as Flag,
-  PDF_FORM_FIELD_TYPE as FieldType,
   PdfAnnotationSubtype,
+  PdfErrorCode,
   PdfTaskHelper,
   type AnnotationCreateContext,
   type PdfAnnotationObject,
@@ -12,7 +11,6 @@ import {
   type PdfPageObject,
   type PdfStampAnnoObject,
   type PdfTask,
-  type PdfWidgetAnnoField,
   type PdfWidgetAnnoObject
 } from '@embedpdf/models';
 import { AnnotationPluginPackage, type TrackedAnnotation } from '@embedpdf/plugin-annotation/svelte';
@@ -29,8 +27,11 @@ export class ViewerEngine {
   readonly #refused = new Map<string, PdfErrorReason>();
   /** How pictures look: the viewer by itself brings a deleted one back as an empty frame. */
   readonly #pictures = new Map<string, Drawing>();
+  /** Deleted fields. */
+  readonly #fields = new Map<string, PdfWidgetAnnoObject>();
 
   readonly #remove: PdfEngine['removePageAnnotation'] = (document, page, annotation) => {
+    if (annotation.type === PdfAnnotationSubtype.WIDGET) return this.#removeField(document, page, annotation);
     if (annotation.type === PdfAnnotationSubtype.STAMP)
       this.#engine.exportAnnotationAppearanceAsPdf(document, page, annotation).wait(
         (data) => this.#pictures.set(annotation.id, { data }),
@@ -41,6 +42,7 @@ export class ViewerEngine {
   };
 
   readonly #create: PdfEngine['createPageAnnotation'] = (document, page, annotation, context) => {
+    if (annotation.type === PdfAnnotationSubtype.WIDGET) return this.#createField(document, page, annotation);
     if (context) this.#pictures.set(annotation.id, context as Drawing);
     const created = PdfTaskHelper.create<string>();
     const create = () =>
@@ -64,6 +66,53 @@ export class ViewerEngine {
     return this.#heard(document, annotation, created);
   };
 
+  /**
+   * The engine would bring a deleted field back as another one, without its tick and outside of its group. So it keeps it,
+   * beside the page, and the file is written without it.
+   */
+  #removeField(document: PdfDocumentObject, page: PdfPageObject, field: PdfWidgetAnnoObject) {
+    this.#told.set(nameOf(document.id, field.id), undefined);
+    this.#fields.set(field.id, field);
+    const { size } = field.rect;
+    const away = { origin: { x: -9000, y: -9000 }, size };
+    return this.#heard(document, field, taskOf(this.#place(document, page, { ...field, rect: away })));
+  }
+
+  #createField(document: PdfDocumentObject, page: PdfPageObject, field: PdfWidgetAnnoObject) {
+    this.#told.set(nameOf(document.id, field.id), field);
+    const create = async () => {
+      if (!(await this.#place(document, page, field)))
+        await this.#engine.createPageAnnotation(document, page, field).toPromise();
+      // Meanwhile another box of its group may have been ticked.
+      if (isWidgetChecked(field))
+        await this.#engine.setFormFieldState(document, page, field, field.field).toPromise();
+      return field.id;
+    };
+    return this.#heard(document, field, taskOf(create()));
+  }
+
+  /** Answers whether there is such a field. */
+  async #place(document: PdfDocumentObject, page: PdfPageObject, { id, rect }: PdfWidgetAnnoObject) {
+    // Of a kind that it doesn't know the engine changes the place alone, and calls that a failure.
+    const unknown = { id, rect, type: PdfAnnotationSubtype.UNKNOWN } as PdfAnnotationObject;
+    try {
+      return await this.#engine.updatePageAnnotation(document, page, unknown).toPromise();
+    } catch (error) {
+      const { code } = (error as { reason: PdfErrorReason }).reason;
+      if (code === PdfErrorCode.CantSetAnnotContent) return true;
+      if (code === PdfErrorCode.NotFound) return false;
+      throw error;
+    }
+  }
+
+  /** The names of what the user has taken from the pages. */
+  deletedIn = (documentId: string) =>
+    new Set(
+      [...this.#told]
+        .filter(([name, note]) => !note && name.startsWith(documentId))
+        .map(([name]) => name.slice(documentId.length + 1))
+    );
+
   readonly #update: PdfEngine['updatePageAnnotation'] = (document, page, annotation, options) => {
     this.#told.set(nameOf(document.id, annotation.id), annotation);
     if (isBegun(annotation)) return PdfTaskHelper.resolve(true);
@@ -72,81 +121,11 @@ export class ViewerEngine {
     return this.#heard(document, annotation, updated);
   };
 
-  #lastTick: Promise<unknown> = Promise.resolve();
-  /** Boxes are ticked one after the other, since taking a tick away needs several steps. */
-  readonly #tick: PdfEngine['setFormFieldState'] = (document, page, widget, field) => {
-    // By itself the engine takes no choice away.
-    if (field.type === FieldType.COMBOBOX && !field.options.some(({ isSelected }) => isSelected)) {
-      const open = keepName({ ...widget, field: { ...field, options: [] } });
-      return this.#engine.updatePageAnnotation(document, page, open, { regenerateAppearance: false });
-    }
-    if (!hasTicks(widget)) return this.#engine.setFormFieldState(document, page, widget, field);
-    // Where a group lists its answers apart, the engine would take away the tick alone, and keep the answer.
-    const keepsAnswer = 'options' in field && field.options.length > 0;
-    const isTicked = keepsAnswer || (field.value !== '' && field.value !== 'Off');
-    const done = PdfTaskHelper.create<boolean>();
-    const tick = this.#lastTick.then(async () => {
-      if (isTicked) await this.#engine.setFormFieldState(document, page, widget, field).toPromise();
-      else await this.#untick(document, page, field);
-    });
-    this.#lastTick = tick.catch(() => {});
-    tick.then(
-      () => done.resolve(true),
-      ({ reason }: { reason: PdfErrorReason }) => done.reject(reason)
-    );
-    return done;
-  };
-
-  /** By itself the engine looks for the tick in one box of a group only, and never takes one from radio buttons. */
-  async #untick(document: PdfDocumentObject, first: PdfPageObject, { name }: PdfWidgetAnnoField) {
-    let page = first;
-    let widget: PdfWidgetAnnoObject | undefined;
-    // The boxes of a group may stand on several pages.
-    for (page of new Set([first, ...document.pages])) {
-      const widgets = await this.#engine.getPageAnnoWidgets(document, page).toPromise();
-      widget = widgets.find((one) => one.field.name === name && isWidgetChecked(one));
-      if (widget) break;
-    }
-    if (!widget) return;
-    const { field } = widget;
-    const flag = field.flag & ~(Flag.BUTTON_RADIO | Flag.BUTTON_NOTOGGLETOOFF);
-    const box = { ...widget, field: { ...field, type: FieldType.CHECKBOX, flag } } as PdfWidgetAnnoObject;
-    const change = (to: PdfWidgetAnnoObject) =>
-      this.#engine
-        .updatePageAnnotation(document, page, keepName(to), { regenerateAppearance: false })
-        .toPromise();
-    const isRadio = field.type === FieldType.RADIOBUTTON;
-    if (isRadio) await change(box);
-    await this.#engine
-      .setFormFieldState(document, page, box, { ...box.field, value: 'Off' } as PdfWidgetAnnoField)
-      .toPromise();
-    if (isRadio) await change(widget);
-  }
-
-  /** How many steps the engine has yet to do so that fields hold what they should. */
-  #filling = 0;
-  readonly #fill =
-    <Subject extends unknown[], Result>(step: (...subject: Subject) => PdfTask<Result>) =>
-    (...subject: Subject) => {
-      const task = step.apply(this.#engine, subject);
-      const end = () => void (this.#filling -= 1);
-      this.#filling += 1;
-      task.wait(end, end);
-      return task;
-    };
-
   readonly forViewer = Object.assign(Object.create(this.#engine) as PdfEngine, {
     removePageAnnotation: this.#remove,
     createPageAnnotation: this.#create,
-    updatePageAnnotation: this.#update,
-    setFormFieldState: this.#fill(this.#tick),
-    regenerateWidgetAppearances: this.#fill(this.#engine.regenerateWidgetAppearances)
+    updatePageAnnotation: this.#update
   });
-
-  /** Answers that are taken back, or come again, reach the engine by and by. */
-  async whenFilled() {
-    while (this.#filling > 0) await new Promise((resolve) => setTimeout(resolve, 10));
-  }
 
   #heard<Result>({ id }: PdfDocumentObject, annotation: PdfAnnotationObject, task: PdfTask<Result>) {
     const name = nameOf(id, annotation.id);
@@ -170,7 +149,8 @@ export class ViewerEngine {
 
   /**
    * The viewer's notes. By itself it holds for written what was changed again while the engine was busy with it, and for gone
-   * what was brought back while the engine deleted it.
+   * what was brought back while the engine deleted it. A field's name is no step to undo, so that one of before would come back
+   * with any other step.
    */
   readonly notes: typeof AnnotationPluginPackage = {
     ...AnnotationPluginPackage,
@@ -181,6 +161,18 @@ export class ViewerEngine {
         const isGone = state.documents[documentId]?.byUid[uid]?.commitState === 'deleted';
         return isGone ? reducer(state, action) : state;
       }
+      if (action.type === 'ANNOTATION/PATCH_ANNOTATION') {
+        const { documentId, id, patch } = action.payload;
+        const known = state.documents[documentId]?.byUid[id]?.object;
+        return reducer(state, { ...action, payload: { ...action.payload, patch: named(patch, known) } });
+      }
+      if (action.type === 'ANNOTATION/CREATE_ANNOTATION') {
+        const { documentId, annotation } = action.payload;
+        const { id } = annotation;
+        const known = state.documents[documentId]?.byUid[id]?.object ?? this.#fields.get(id);
+        const payload = { ...action.payload, annotation: named(annotation, known) };
+        return reducer(state, { ...action, payload });
+      }
       if (action.type !== 'ANNOTATION/COMMIT') return reducer(state, action);
       const { documentId, committedUids } = action.payload;
       const notes = state.documents[documentId]?.byUid ?? {};
@@ -190,13 +182,27 @@ export class ViewerEngine {
   };
 }
 
-const hasTicks = ({ field }: PdfWidgetAnnoObject) =>
-  field.type === FieldType.CHECKBOX || field.type === FieldType.RADIOBUTTON;
+/** With the name that the field got last. */
+function named<Change extends Partial<PdfAnnotationObject>>(change: Change, known?: PdfAnnotationObject) {
+  const [to, last] = [change, known].map((one) => (one as Partial<PdfWidgetAnnoObject> | undefined)?.field);
+  if (!to || !last) return change;
+  return { ...change, field: { ...to, name: last.name, fieldObjectId: last.fieldObjectId } };
+}
 
 /** Told its name, the engine would put those of its groups before it once more. */
-const keepName = (widget: PdfWidgetAnnoObject): PdfWidgetAnnoObject => ({
+export const keepName = (widget: PdfWidgetAnnoObject): PdfWidgetAnnoObject => ({
   ...widget,
   field: { ...widget.field, name: '' }
 });
+
+/** As the viewer waits for it. */
+function taskOf<Result>(work: Promise<Result>): PdfTask<Result> {
+  const task = PdfTaskHelper.create<Result>();
+  work.then(
+    (result) => task.resolve(result),
+    (error: { reason: PdfErrorReason }) => task.reject(error.reason)
+  );
+  return task;
+}
 
 const nameOf = (documentId: string, id: string) => `${documentId} ${id}`;

@@ -28,6 +28,7 @@ import { nameApart, openPdf, savePdf } from '#documents/pdf/pdf-objects.ts';
 import { Forms, FormsPackage } from './forms.ts';
 import { StepsPackage } from './steps.ts';
 import { noWords } from './text-styles.ts';
+import { fieldTools, type Tool } from './tools.ts';
 import type { ViewerEngine } from './viewer-engine.ts';
 
 /** Each stroke counts at once: what waits for a further one would be lost with the next tool. */
@@ -38,8 +39,10 @@ const tools: AnnotationToolOverride[] = [
   { id: 'ink', behavior, defaults: { strokeColor: '#155aa7', color: '#155aa7', strokeWidth } },
   { id: 'inkHighlighter', behavior },
   ...['square', 'circle', 'line', 'lineArrow'].map((id) => ({ id, defaults: { strokeWidth } })),
+  { id: 'textComment', categories: ['textComment'] },
   {
     id: 'freeText',
+    categories: ['freeText'],
     // The editor itself knows which text is being typed.
     behavior: { editAfterCreate: false, selectAfterCreate: true },
     defaults: { contents: noWords, fontColor: '#0f252a', fontSize: 12 },
@@ -53,8 +56,17 @@ const fixed = 'fixed';
 /** Fields are filled in while they are locked, and moved or changed otherwise. */
 export const fillingForms = { type: LockModeType.Include, categories: ['form', fixed] };
 export const designingForms = { type: LockModeType.Include, categories: [fixed] };
-/** So that text can be typed over a white box. */
-export const typingOverShapes = { type: LockModeType.Include, categories: ['form', 'shape', fixed] };
+/** Whoever draws something means the page, whatever lies there. Only what he makes with the same tool he may touch. */
+const touchable: Partial<Record<Tool, string>> = {
+  freeText: 'freeText',
+  textComment: 'textComment',
+  redact: 'redaction',
+  ...Object.fromEntries(fieldTools.map((tool) => [tool, 'form']))
+};
+export const drawingWith = (tool: Tool) => ({
+  type: LockModeType.Exclude,
+  categories: [touchable[tool] ?? ''].filter(Boolean)
+});
 
 export const viewerPlugins = (author: string, { notes }: ViewerEngine): PluginBatchRegistrations => [
   use(DocumentManagerPluginPackage),
