@@ -9,7 +9,7 @@ import { contractWithoutSchemas } from './scripts/vite-contract.ts';
 import { messages } from './scripts/vite-messages.ts';
 import { smallPdfEngine } from './scripts/vite-pdf-engine.ts';
 import { weight } from './scripts/vite-weight.ts';
-import { wordEditorWithoutCopies } from './scripts/vite-word-editor.ts';
+import { mendedWordEditor } from './scripts/vite-word-editor.ts';
 
 // Where the hosted service answers; empty: the page asks the address it came from.
 const apiUrl = process.env.VELMORA_API_URL ?? '';
@@ -35,7 +35,7 @@ export default defineConfig({
     icons(),
     weight(['start', 'company']),
     smallPdfEngine(),
-    wordEditorWithoutCopies(),
+    mendedWordEditor(),
     sveltekit({
       adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html', precompress: true }),
       files: { src: 'interface', assets: 'interface/static' },

@@ -6,6 +6,7 @@ import type {
   IWorkbookData,
   IWorksheetData
 } from '@univerjs/presets';
+import { requireWhole } from '../whole-xml.ts';
 import { withoutPrefixes } from './function-names.ts';
 import { cellPlace, mostColumns, mostRows, moveFormula } from './references.ts';
 import { InvalidWorkbook, SheetPackage, type SheetPart } from './sheet-package.ts';
@@ -28,7 +29,12 @@ export const cellKinds = { text: 1, number: 2, boolean: 3 } as const;
 export const arrayFormula = 2;
 
 /** An xlsx file as the sheet editor opens it. */
-export const readWorkbook = (xlsx: Uint8Array): IWorkbookData => describeWorkbook(new SheetPackage(xlsx));
+export function readWorkbook(xlsx: Uint8Array): IWorkbookData {
+  const file = new SheetPackage(xlsx);
+  const parts = [...file.sheets.map(({ path }) => path), 'xl/sharedStrings.xml'];
+  for (const part of parts.filter(file.has)) requireWhole(file.read(part));
+  return describeWorkbook(file);
+}
 
 export function describeWorkbook(file: SheetPackage): IWorkbookData {
   const styles = new SheetStyles(file).all;

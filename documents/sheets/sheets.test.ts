@@ -347,6 +347,18 @@ test('a new head is in the formulas that use its column, and a day in it reads a
   expect(textsOf(writeWorkbook(once, renamed))['xl/worksheets/sheet2.xml']).toContain('Cenovnik[Cena]');
 });
 
+test.each([
+  [0.125, '0.0%', '12,5%'],
+  [-1200, '#,##0.00\\ [$RSD-241A]', '-1.200,00 RSD'],
+  [500, '0 "EUR"', '500 EUR'],
+  [8.3, 'General', '8,3']
+])('%d in a head reads as it was shown: %s', (v, pattern, shown) => {
+  const workbook = readWorkbook(xlsx);
+  workbook.sheets.s1!.cellData![0]![1] = { v, t: 2, s: { n: { pattern } } };
+  const saved = writeWorkbook(xlsx, workbook, [], { group: '.', decimal: ',' });
+  expect(textsOf(saved)['xl/tables/table1.xml']).toContain(`name="${shown}"`);
+});
+
 test('notes go to another sheet with their cells, and with their rows for good', () => {
   const withNotes = (number: number, author: string, cell: string, row: number) => ({
     [`xl/comments${number}.xml`]: `<comments ${main}><authors><author>${author}</author></authors><commentList><comment ref="${cell}" authorId="0"><text/></comment></commentList></comments>`,

@@ -15,14 +15,17 @@ export function fillTableHeads(
   file: SheetPackage,
   sheet: SheetPart,
   { cellData = {} }: Sheet,
-  workbook: IWorkbookData
+  workbook: IWorkbookData,
+  signs: NumberSigns
 ) {
   for (const table of tablesOf(file, sheet).filter(({ hasHead }) => hasHead)) {
     const cells = (cellData[table.row] ??= {});
     const taken = new Set<string>();
     table.columns.forEach((column, at) => {
       const cell = cells[table.column + at];
-      const name = writeDay(cell, workbook) ?? (String(valueOf(cell)) || column);
+      const pattern = patternOf(cell, workbook);
+      const shown = writeDay(cell, pattern, workbook) ?? writeNumber(cell, pattern, signs);
+      const name = shown ?? (String(valueOf(cell)) || column);
       let head = name;
       for (let number = 2; taken.has(head.toLowerCase()); number++) head = name + number;
       taken.add(head.toLowerCase());
@@ -30,6 +33,35 @@ export function fillTableHeads(
         cells[table.column + at] = { ...cell, v: head, t: cellKinds.text, f: null, p: null };
     });
   }
+}
+
+function patternOf(cell: ICellData | undefined, { styles }: IWorkbookData) {
+  const style = typeof cell?.s === 'string' ? styles[cell.s] : cell?.s;
+  const [pattern = ''] = style?.n?.pattern.split(';') ?? [];
+  return pattern;
+}
+
+/** What the user's language writes between thousands, and before decimals. */
+export type NumberSigns = { group: string; decimal: string };
+
+const pieces = /"([^"]*)"|\\(.)|\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|_.|\*.|([#,0]*0(?:\.[0#]+)?)/g;
+
+/** What an amount or a percentage in a head says as a text. */
+function writeNumber(cell: ICellData | undefined, pattern: string, { group, decimal }: NumberSigns) {
+  if (typeof cell?.v !== 'number') return;
+  const kind = pattern.replace(pieces, '');
+  if (!pattern.includes('0') || /[?/E]/.test(kind)) return String(cell.v).replace('.', decimal);
+  const size = Math.abs(cell.v) * (kind.includes('%') ? 100 : 1);
+  const text = pattern.replace(
+    pieces,
+    (_piece, quoted?: string, escaped?: string, name?: string, digits?: string) => {
+      if (!digits) return quoted ?? escaped ?? name ?? '';
+      const [whole = '', fraction] = size.toFixed(digits.split('.')[1]?.length ?? 0).split('.');
+      const grouped = digits.includes(',') ? whole.replace(/\B(?=(\d{3})+$)/g, group) : whole;
+      return fraction ? grouped + decimal + fraction : grouped;
+    }
+  );
+  return (cell.v < 0 ? '-' : '') + text.trim();
 }
 
 const dayLength = 86_400_000;
@@ -40,9 +72,7 @@ const fixed = String.raw`"[^"]*"|\\.|\[[^\]]*\]| ?AM/PM`;
 const signs = new RegExp(`${fixed}|(?<minute>(?<=h\\W?)m+)|y+|m+|d+|h+|s+`, 'gi');
 
 /** What a day or time in a head says as a text; nothing for all else. */
-function writeDay(cell: ICellData | undefined, { styles, dateSystem }: IWorkbookData) {
-  const style = typeof cell?.s === 'string' ? styles[cell.s] : cell?.s;
-  const [pattern = ''] = style?.n?.pattern.split(';') ?? [];
+function writeDay(cell: ICellData | undefined, pattern: string, { dateSystem }: IWorkbookData) {
   const isDay = /[dyh]/i.test(pattern.replace(new RegExp(fixed, 'g'), ''));
   if (!isDay || typeof cell?.v !== 'number' || cell.v < 0 || cell.v > lastDay) return;
   const firstDay = dateSystem === 'date1904' ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);

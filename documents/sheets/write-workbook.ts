@@ -9,7 +9,7 @@ import { addSheets, arrangeSheets, renameSheets } from './sheet-list.ts';
 import { SheetStyles } from './sheet-styles.ts';
 import { attributeOf, cellPattern, sharedTextPattern } from './sheet-xml.ts';
 import { shiftSheet } from './shift-sheet.ts';
-import { fillTableHeads, nameTableColumns } from './table-columns.ts';
+import { fillTableHeads, nameTableColumns, type NumberSigns } from './table-columns.ts';
 
 /**
  * The original file with what the user changed in the editor. `shifts` are the rows and columns that he inserted or
@@ -19,7 +19,8 @@ import { fillTableHeads, nameTableColumns } from './table-columns.ts';
 export function writeWorkbook(
   original: Uint8Array,
   edited: IWorkbookData,
-  shifts: (Shift | Move)[] = []
+  shifts: (Shift | Move)[] = [],
+  signs: NumberSigns = { group: '', decimal: '.' }
 ): Uint8Array {
   const file = new SheetPackage(original);
   const numbers = addSheets(file, edited);
@@ -41,7 +42,7 @@ export function writeWorkbook(
   for (const sheet of file.sheets) {
     const [was, now] = [before.sheets[sheet.id], workbook.sheets[sheet.id]];
     if (!was || !now) continue;
-    fillTableHeads(file, sheet, now, workbook);
+    fillTableHeads(file, sheet, now, workbook, signs);
     const changed = changeCells(file.read(sheet.path), was, now, (style, old) =>
       styles.numberOf(style, workbook.styles, old)
     );

@@ -188,8 +188,9 @@ class PartMerge {
     if (name === 'sectPr') return childNamed(container, name);
     let inner: Element | undefined;
     for (const id of idsIn(block)) {
-      let shown = closest(this.#opened.paragraphs.get(id) ?? null, name);
-      let own = closest(this.#original.paragraphs.get(id) ?? null, name);
+      const [shownText, ownText] = [this.#opened, this.#original].map(({ paragraphs }) => paragraphs.get(id));
+      let shown = closest(outside(shownText, name), name);
+      let own = closest(outside(ownText, name), name);
       if (own && shown === block) return own;
       // All its paragraphs may lie in a further one of its kind.
       while (own && shown && shown !== block) {
@@ -240,6 +241,13 @@ const blocksIn = (container: Element): Element[] =>
   elementsOf(container).flatMap((element) =>
     /^sdt(Content)?$/.test(element.localName!) ? blocksIn(element) : isBlock(element) ? [element] : []
   );
+
+/** Of a table's content controls the editor shows none, so those that it shows lie around the whole table. */
+function outside(paragraph: Element | undefined, name: string): Element | null {
+  if (name !== 'sdt') return paragraph ?? null;
+  const table = closest(paragraph?.parentNode ?? null, 'tbl');
+  return table ? outside(table, name) : (paragraph ?? null);
+}
 
 function isWithin(block: Element, container: Element) {
   let around = block.parentNode;

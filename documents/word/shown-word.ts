@@ -1,9 +1,11 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { showBoxLines } from './box-lines.ts';
 import { inOneColumn } from './columns.ts';
 import { partComments } from './comment-pieces.ts';
 import { withoutMixedFields } from './mixed-fields.ts';
 import { addIds, nameAsUsual } from './paragraph-ids.ts';
 import { fillRowGaps } from './row-gaps.ts';
+import { requireWhole } from '../whole-xml.ts';
 import { withoutHiddenControls } from './hidden-controls.ts';
 
 /**
@@ -13,6 +15,7 @@ import { withoutHiddenControls } from './hidden-controls.ts';
 export function showWord(docx: Uint8Array): Uint8Array {
   const parts = unzipSync(docx);
   const names = nameAsUsual(parts);
+  for (const name of names) requireWhole(strFromU8(parts[name]!));
   addIds(parts, names);
   for (const name of names) parts[name] = strToU8(markHidden(strFromU8(parts[name]!)));
   return zipSync(parts, { level: 0 });
@@ -26,7 +29,8 @@ export const keepMark = 'keep:';
  * Text inside some marks it doesn't show at all, so it gets the text without them.
  */
 export function markHidden(xml: string) {
-  const readable = partComments(inOneColumn(fillRowGaps(withoutHiddenControls(withoutMixedFields(xml)))))
+  const parted = partComments(inOneColumn(fillRowGaps(withoutHiddenControls(withoutMixedFields(xml)))));
+  const readable = showBoxLines(parted)
     .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
     .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '')
     // It would take automatic for the colour of the style.

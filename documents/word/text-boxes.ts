@@ -2,10 +2,9 @@ import type { Element } from '@xmldom/xmldom';
 import { drawingId, objectsIn, shapeNumber } from './originals.ts';
 import { readAtoms, removeObject } from './paragraph-atoms.ts';
 import { placeBehind } from './parting.ts';
-import { setFormat } from './property-order.ts';
 import { OtherTextError } from './same-text.ts';
 import { paragraphId, type Version, type Versions } from './versions.ts';
-import { childNamed, closest, copyOf, descendants, remove, insertAfter } from '../xml-tree.ts';
+import { closest, copyOf, descendants, remove, insertAfter } from '../xml-tree.ts';
 
 /**
  * The editor shows text boxes in front of their paragraph, and nobody can write in them. While all else is merged, a sign
@@ -22,17 +21,10 @@ export function setBoxesApart({ original, opened, edited }: Versions<Version>) {
     sign.setAttribute('number', number);
     box.parentNode!.replaceChild(sign, box);
   }
-  const hidden = new Set(
-    [...own.values()].map(({ home }) => home).filter((home) => !opened.paragraphs.has(paragraphId(home)))
-  );
   const [shown, left] = [opened, edited].map((version) =>
     objectsIn(version.root).flatMap((object) => {
       const number = shapeNumber(object);
-      const home = number && own.get(number)?.home;
-      if (!home) return [];
-      const line = closest(object, 'p')!;
-      if (hidden.has(home) || !paragraphId(line)) addLine(version, home, line);
-      return { number, host: takeOut(object) };
+      return number && own.has(number) ? { number, host: takeOut(object) } : [];
     })
   ) as [Box[], Box[]];
 
@@ -61,17 +53,6 @@ export function setBoxesApart({ original, opened, edited }: Versions<Version>) {
 }
 
 type Box = { number: string; host: string };
-
-/** The editor shows no line for a paragraph that holds nothing but boxes. */
-function addLine({ paragraphs }: Version, home: Element, before: Element) {
-  const id = paragraphId(home);
-  if (paragraphs.has(id)) return;
-  const line = before.ownerDocument!.createElementNS(before.namespaceURI, 'w:p');
-  line.setAttribute('w14:paraId', id);
-  setFormat(line, childNamed(home, 'pPr'));
-  before.parentNode!.insertBefore(line, before);
-  paragraphs.set(id, line);
-}
 
 /** Answers the id of the paragraph in which the box is shown: some stand in a line of their own, behind or before it. */
 function takeOut(box: Element) {

@@ -5,7 +5,7 @@ import type { Parts } from '../package-relations.ts';
  * The editor writes a number of its own, but not that a paragraph lacks the one its style gives it: the file has to say
  * so, or the number comes back and moves all that follow.
  */
-export function leaveOutNumbers(parts: Parts, names: string[], ids: string[]) {
+export function leaveOutNumbers(parts: Parts, names: string[], ids: string[] = []) {
   if (ids.length === 0) return;
   const paragraph = new RegExp(
     `(<w:p\\b[^>]*w14:paraId="(?:${ids.join('|')})"[^>]*>)(<w:pPr>(?:<w:pStyle\\b[^>]*>)?)?`,

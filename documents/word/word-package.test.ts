@@ -332,6 +332,22 @@ test('a pasted list counts for itself, from where it did', async () => {
   expect(strFromU8(unzipSync(saved)['word/numbering.xml']!)).not.toContain('w:numId="8"');
 });
 
+test('a copied heading keeps the number of its style where another one has none', async () => {
+  const heading = (text: string, number = '') =>
+    `<w:p><w:pPr><w:pStyle w:val="Clan"/>${number}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const { original, opened, state, write } = await openInEditor(
+    fileWith(heading('Uvod', '<w:numPr><w:numId w:val="0"/></w:numPr>') + heading('Cena'))
+  );
+  const { attrs, content } = state.doc.lastChild!;
+  const copy = state.schema.nodes.paragraph!.create({ ...attrs, paraId: null }, content);
+  const edited = await write(state.tr.insert(state.doc.content.size, copy));
+  const unnumbered = [state.doc.firstChild!.attrs.paraId as string];
+  const saved = saveWord(original, opened, edited, [], [], { opened: unnumbered, edited: unnumbered });
+  const xml = strFromU8(unzipSync(saved)['word/document.xml']!);
+  expect(xml).toMatch(/Uvod.*Cena.*Cena/s);
+  expect(xml.match(/<w:numId/g)).toHaveLength(1);
+});
+
 test('a number that the user takes away does not come back with the style of the paragraph', async () => {
   const file = fileWith(
     '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="5"/></w:numPr></w:pPr><w:r><w:t>Predmet</w:t></w:r></w:p>'
@@ -402,6 +418,21 @@ test('a control in a control keeps what is typed into it', async () => {
   expect(plain(after)).toBe('Kupac ZorićNovi Sad');
   expect(after).toMatch(/Novi Sad(?:(?!<w:p).)*<\/w:sdtContent>/);
   expect(after.match(/<w:sdt>/g)).toHaveLength(2);
+});
+
+test('a control around a table moves and goes with it, whatever controls its cells have', async () => {
+  const cell = `<w:tc>${control('<w:p><w:r><w:t>120</w:t></w:r></w:p>')}</w:tc>`;
+  const table = `<w:tbl><w:tblPr/><w:tblGrid><w:gridCol w:w="900"/></w:tblGrid><w:tr>${cell}</w:tr></w:tbl>`;
+  const file = fileWith(`<w:p/>${control(table)}<w:p><w:r><w:t>Rok</w:t></w:r></w:p>`);
+  const take = ({ tr, doc }: EditorState) => tr.delete(2, 2 + doc.child(1).nodeSize);
+
+  const moved = await edit(
+    (state) => take(state).insert(take(state).doc.content.size, state.doc.child(1)),
+    file
+  );
+  expect(moved.after).toMatch(/Rok.*<w:sdt>.*<w:tbl>.*<w:sdt>.*120/s);
+  expect(moved.after.match(/<w:sdt>/g)).toHaveLength(2);
+  expect((await edit(take, file)).after).not.toMatch(/<w:(sdt|tbl)>/);
 });
 
 test('what is typed behind a table that ends the document is added there', async () => {
@@ -483,6 +514,13 @@ test('a text box stays, and stays alone, when the line behind it goes', async ()
   const file = fileWith(`<w:p>${box}</w:p><w:p/><w:p><w:r><w:t>Rok</w:t></w:r></w:p>`);
   const { after } = await edit(({ tr }, placeOf) => tr.delete(placeOf('Rok') - 3, placeOf('Rok') - 1), file);
   expect(after.match(/Adresa/g)).toHaveLength(1);
+  // Its own line is empty, but people can write there.
+  const { after: written } = await edit(({ tr, doc }) => {
+    expect(doc.children.map(({ type }) => type.name)).toEqual(['textBox', ...Array(3).fill('paragraph')]);
+    return tr.insertText('Cena', doc.firstChild!.nodeSize + 1);
+  }, file);
+  expect(plain(written)).toBe('CenaAdresaRok');
+  expect(written.match(/<w:p[ >]/g)).toHaveLength(4);
 
   const other = box.replace('id="11"', 'id="12"').replace('Adresa', 'Telefon');
   const { after: beside } = await edit(
@@ -829,6 +867,17 @@ test('a chart that takes the place of another of its size is the one that is sav
     return tr.replaceWith(place, place + 1, doc.resolve(placeOf('Drugi')).parent.lastChild!);
   }, file);
   expect(after.match(/r:id="\w+"/g)).toEqual(['r:id="rId6"', 'r:id="rId6"']);
+});
+
+test.each([
+  ['breaks off', (xml: string) => xml.slice(0, xml.indexOf('Kraj ponude'))],
+  ['has lost a tag', (xml: string) => xml.replace('</w:tr>', '')]
+])('a file whose text %s is no document to work on', (_promise, damage) => {
+  const parts = unzipSync(fileWith(body));
+  const name = 'word/document.xml';
+  expect(() => prepareWord(zipSync({ ...parts, [name]: strToU8(damage(strFromU8(parts[name]!))) }))).toThrow(
+    /damaged/
+  );
 });
 
 test('a file that would say something other than the screen is refused', async () => {

@@ -1,6 +1,8 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { packParts } from '../pack-parts.ts';
 import { dropDeleted, type Parts } from '../package-relations.ts';
+import { requireWhole } from '../whole-xml.ts';
+import { withoutBoxLines } from './box-lines.ts';
 import { joinComments, partComments } from './comment-pieces.ts';
 import { addLists, reserveEditorLists, type NewList } from './lists.ts';
 import { emptyLostNotes } from './lost-notes.ts';
@@ -22,6 +24,7 @@ export type PreparedWord = {
 export function prepareWord(docx: Uint8Array): PreparedWord {
   const parts = unzipSync(docx);
   const names = nameAsUsual(parts);
+  for (const name of names) requireWhole(strFromU8(parts[name]!));
   addIds(parts, names);
   reserveEditorLists(parts);
   const original = zipSync(parts, { level: 0 });
@@ -38,8 +41,8 @@ type Edited = [
   lists?: NewList[],
   /** New pictures and links. */
   added?: NewRelation[],
-  /** Paragraphs that lost the number of their style. */
-  unnumbered?: string[]
+  /** Paragraphs without the number of their style, right after opening and now. */
+  unnumbered?: Record<'opened' | 'edited', string[]>
 ];
 
 /**
@@ -63,7 +66,7 @@ const spellAsWord = (xml: string) => xml.replaceAll(/(<w:rFonts\b[^>]*? w:cs)The
 
 function writeWord(
   write: typeof mergePart,
-  [original, opened, edited, lists = [], added = [], unnumbered = []]: Edited
+  [original, opened, edited, lists = [], added = [], unnumbered]: Edited
 ): Uint8Array {
   const [own, before, after] = [original, opened, edited].map((file) => unzipSync(file)) as [
     Parts,
@@ -73,12 +76,14 @@ function writeWord(
   const saved = { ...own };
   const names = Object.keys(own).filter((part) => editedParts.test(part));
   storeRelations(after, names, added);
-  leaveOutNumbers(after, names, unnumbered);
+  leaveOutNumbers(before, names, unnumbered?.opened);
+  leaveOutNumbers(after, names, unnumbered?.edited);
   const changed: string[] = [];
   for (const name of names) {
     if (!before[name] || !after[name]) continue;
     const relations = new Relations(name);
-    const textOf = (parts: Parts) => relations.nameByTarget(spellAsWord(strFromU8(parts[name]!)), parts);
+    const textOf = (parts: Parts) =>
+      relations.nameByTarget(spellAsWord(withoutBoxLines(strFromU8(parts[name]!))), parts);
     const versions = { original: partComments(textOf(own)), opened: textOf(before), edited: textOf(after) };
     if (versions.opened === versions.edited) continue;
     const merged = joinComments(write(versions), versions);

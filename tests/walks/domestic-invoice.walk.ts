@@ -156,7 +156,7 @@ walk('what is no number stays as it was typed, and is reckoned as nothing', asyn
   expect([await discount.inputValue(), await discount.getAttribute('aria-invalid')]).toEqual(['5oo', 'true']);
 
   await page.getByRole('button', { name: 'Kalkulator kursa' }).click();
-  const dialog = page.getByRole('dialog');
+  const dialog = page.getByRole('dialog', { name: 'Kalkulator kursa' });
   await dialog.getByLabel('Kurs', { exact: true }).fill('117,2');
   await dialog.getByLabel('Iznos').fill('1.2.3');
   await dialog.getByText('Ovo nije broj.').waitFor();
@@ -213,7 +213,12 @@ walk('a draft is kept, changed and sent', async ({ open, running }) => {
 
   await page.getByLabel('Količina 1').fill('4');
   await sendInVain(page, loseAnswer);
-  await page.getByRole('button', { name: 'Pošalji' }).click();
+  // A held key doesn't answer the question that it has brought.
+  await page.getByRole('button', { name: 'Pošalji' }).focus();
+  await page.keyboard.down('Enter');
+  await page.getByRole('dialog').locator('button:focus').waitFor();
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await confirm(page);
   await isIssued(page, number);
 });

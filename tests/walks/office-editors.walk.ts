@@ -111,6 +111,35 @@ walk(
   }
 );
 
+walk('pages are shown as they will be, and what is typed stays in sight', async ({ open }) => {
+  const { page, panel } = await makeFile(open, 'Novi tekst');
+  const boxOf = async (text: string) =>
+    (await panel.locator('.layout-run', { hasText: text }).boundingBox())!;
+  await page.keyboard.type('Zapisnik');
+  const { x } = await boxOf('Zapisnik');
+  await panel.getByRole('button', { name: 'Margine' }).click();
+  await page.getByRole('menuitem', { name: 'Široke' }).click();
+  await expect.poll(async () => (await boxOf('Zapisnik')).x).toBeGreaterThan(x + 50);
+  await panel.getByRole('button', { name: 'Uvećaj' }).click();
+  await panel.getByText('110%').waitFor();
+
+  await page.keyboard.press('Enter');
+  await panel.getByRole('button', { name: 'Umetni' }).click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('menuitem', { name: 'Slika' }).click()
+  ]);
+  await chooser.setFiles({ name: 'stan.png', mimeType: 'image/png', buffer: await page.screenshot() });
+  const picture = panel.locator('img.layout-run');
+  await picture.waitFor();
+  const { y, height } = await boxOf('Zapisnik');
+  expect((await picture.boundingBox())!.y).toBeGreaterThanOrEqual(y + height);
+
+  for (let line = 0; line < 30; line++) await page.keyboard.press('Enter');
+  await page.keyboard.type('Potpis');
+  await expect.poll(async () => (await boxOf('Potpis')).y).toBeLessThan(880);
+});
+
 /** Brings a document of these parts into the drive, and opens it to write in it. */
 async function edit(page: Page, panel: Locator, name: string, texts: Record<string, string>) {
   const parts = Object.entries(texts).map(([part, text]) => [part, strToU8(text)]);
@@ -299,6 +328,30 @@ walk('what can’t be saved is named, and leaves as a copy', async ({ open }) =>
   await page.getByRole('dialog').getByRole('button', { name: 'Sačuvaj kopiju' }).click();
   await page.getByText('Kopija je sačuvana: zakup-copy.docx').waitFor();
   expect(await download(page, 'word/document.xml')).toMatch(/Nova .*Cena.*<w:footnoteReference.*Rok/s);
+});
+
+walk('arrows go on from where the user is, and down within a table', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  const line = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const row = (...texts: string[]) =>
+    `<w:tr>${texts.map((text) => `<w:tc>${line(text)}</w:tc>`).join('')}</w:tr>`;
+  const table = `<w:tbl><w:tblGrid><w:gridCol w:w="4000"/><w:gridCol w:w="4000"/></w:tblGrid>${row('So', '40')}${row('Kim', '90')}</w:tbl>`;
+  await edit(page, panel, 'biljke.docx', {
+    ...noted,
+    'word/document.xml': `<w:document ${word}><w:body>${line('Uvod')}${line('Cena')}${table}${line('Rok')}</w:body></w:document>`
+  });
+  const run = (text: string) => panel.locator('.layout-run', { hasText: text });
+  await run('Rok').click();
+  await page.keyboard.press('ArrowUp');
+  await run('Uvod').click({ position: { x: 1, y: 5 } });
+  for (const key of ['Shift+ArrowDown', 'Delete']) await page.keyboard.press(key);
+  await run('40').click();
+  for (const key of ['Shift+ArrowDown', 'Delete']) await page.keyboard.press(key);
+  await state(page, 'Nesačuvane izmene');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const saved = await download(page, 'word/document.xml');
+  expect(saved.match(/(?<=<w:t[^>]*>)[^<]+/g)).toEqual(['Cena', 'So', 'Kim', 'Rok']);
 });
 
 walk('a right click is about what lies there, wherever the cursor was', async ({ open }) => {

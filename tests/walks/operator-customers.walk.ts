@@ -54,5 +54,5 @@ walk('a new password holds only where it was typed twice alike', async ({ open }
   await second.fill('druga-lozinka-9');
   await send.click();
   await page.getByText('Lozinka je promenjena').waitFor();
-  expect(await dialog.isVisible()).toBe(false);
+  await dialog.waitFor({ state: 'hidden' });
 });

@@ -1,6 +1,6 @@
 import type { OfficeConversionResult } from '#contract/bridge.ts';
 import { convertOfficeFile, type OfficeErrorCode } from '#contract/office.ts';
-import type { PlainMessageKey } from '#core/failures.ts';
+import { codeOf, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { language } from '#core/language.svelte.ts';
 import { platformProvider, PlatformCapability } from '#platform/provider.ts';
@@ -19,6 +19,10 @@ export const conversionFailures = {
   XLSX_UNSUPPORTED_FILE: 'preview.damaged',
   OFFICE_CONVERSION_FAILED: 'preview.converterFailed'
 } satisfies Partial<Record<OfficeErrorCode, PlainMessageKey>>;
+
+/** Whether the file itself is to blame. Then no editor opens it, either. */
+export const isUnreadable = (error: unknown) =>
+  /^(|OFFICE_ENCRYPTED|(OFFICE|XLSX)_UNSUPPORTED_FILE)$/.test(codeOf(error));
 
 /** An office document as pages: on the desktop by the host's converter, else by the service. */
 export async function toPdf(file: Blob, operation: Exclude<Drawing, 'pptx-to-images'>, signal?: AbortSignal) {

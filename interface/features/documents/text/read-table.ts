@@ -1,14 +1,14 @@
 import type { ShownSheet } from '../spreadsheet/sheet.ts';
 
-/** CSV files as the table that they stand for; the separator is found by itself, and "0012" stays as it is. */
+/** CSV files as the table that they stand for. */
 export async function readTable(text: string): Promise<ShownSheet> {
-  const { default: papaparse } = await import('papaparse');
-  const { data } = papaparse.parse<string[]>(text.trimEnd());
-  const rows = data.slice(0, 10_000);
+  const { readSeparated } = await import('#documents/reading/separated.ts');
+  const all = readSeparated(text);
+  const rows = all.slice(0, 10_000);
   return {
     name: '',
     rows,
-    isCut: rows.length < data.length,
+    isCut: rows.length < all.length,
     maxCol: rows.reduce((most, row) => Math.max(most, row.length), 0)
   };
 }

@@ -7,19 +7,22 @@ const locale = LocaleType.DE_DE;
 const tag = getNumfmtLocaleTag(locale);
 let described: string | undefined;
 
+export function numberSigns() {
+  const [group = '', decimal = '.'] = formatNumber(1000.5).replaceAll(/\d/g, '');
+  return { group, decimal };
+}
+
 /** How numbers and days are written: for a workbook by `locale`, for single formats by `tag`. */
 export function localWriting() {
   if (described !== getLanguage()) {
     described = getLanguage();
-    const [group, decimal] = formatNumber(1000.5).replaceAll(/\d/g, '');
     const months = Array.from({ length: 12 }, (_, month) => new Date(2024, month, 1));
     const fromSunday = Array.from({ length: 7 }, (_, day) => new Date(2024, 8, 1 + day));
     const names = (dates: Date[], part: Intl.DateTimeFormatOptions) =>
       dates.map((date) => new Intl.DateTimeFormat(getIntlLocale(), part).format(date));
     numfmt.addLocale(
       {
-        group,
-        decimal,
+        ...numberSigns(),
         mmmm: names(months, { month: 'long' }),
         mmm: names(months, { month: 'short' }),
         dddd: names(fromSunday, { weekday: 'long' }),

@@ -32,7 +32,7 @@ import './filled-days.ts';
 import { useFilteredRows } from './filtered-rows.ts';
 import { useFormulaArrows } from './formula-arrows.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
-import { localFormats, localStyles, localWriting, stylesInFile } from './local-writing.ts';
+import { localFormats, localStyles, localWriting, numberSigns, stylesInFile } from './local-writing.ts';
 import { usePastedCells } from './pasted-cells.ts';
 import { useSheetKeys } from './sheet-keys.ts';
 import { fitNumbers, keepRoom } from './sheet-size.ts';
@@ -269,7 +269,7 @@ export class OpenWorkbook {
   write = async () => {
     // What was typed last isn't in the sums yet.
     await this.#univer!.getFormula().onCalculationResultApplied(longestCalculation);
-    return runEngine('writeWorkbook', this.#original, this.#describe(), [...this.#shifts]);
+    return runEngine('writeWorkbook', this.#original, this.#describe(), [...this.#shifts], numberSigns());
   };
 
   /** Of a formula that was filled into many cells, the library notes only where the others have it from. */
@@ -310,10 +310,11 @@ export class OpenWorkbook {
   undo = () => void this.#univer?.undo();
   redo = () => void this.#univer?.redo();
 
-  zoomTo(zoom: number) {
+  zoomTo = (zoom: number) => {
     this.zoom = Math.min(3, Math.max(0.25, Math.round(zoom * 100) / 100));
     this.sheet.zoom(this.zoom);
-  }
+    void this.focus();
+  };
 
   copyBy = (command: 'copy' | 'cut' | 'paste') =>
     void this.#univer?.executeCommand(`univer.command.${command}`);
@@ -322,14 +323,20 @@ export class OpenWorkbook {
   calculate(name: string) {
     const range = this.range;
     if (!range) return;
-    const { startRow, endRow, startColumn, endColumn } = range.getRange();
+    const { startRow, startColumn, ...end } = range.getRange();
     const address = (row: number, column: number) => this.sheet.getRange(row, column).getA1Notation();
-    if (startRow === endRow && startColumn === endColumn) {
+    if (startRow === end.endRow && startColumn === end.endColumn) {
       let top = startRow;
       while (top > 0 && typeof this.sheet.getRange(top - 1, startColumn).getRawValue() === 'number') top--;
       if (top === startRow) return;
-      range.setFormula(`=${name}(${address(top, startColumn)}:${address(startRow - 1, startColumn)})`);
-    } else if (startRow === endRow) {
+      return range.setFormula(`=${name}(${address(top, startColumn)}:${address(startRow - 1, startColumn)})`);
+    }
+    // Behind a whole row or column there is no cell for the result: it stands behind the last one with content.
+    const endRow = end.endRow < this.sheet.getMaxRows() - 1 ? end.endRow : this.sheet.getLastRow();
+    const endColumn =
+      end.endColumn < this.sheet.getMaxColumns() - 1 ? end.endColumn : this.sheet.getLastColumn();
+    if (endRow < startRow || endColumn < startColumn) return;
+    if (startRow === end.endRow) {
       const target = this.sheet.getRange(startRow, endColumn + 1);
       target.setFormula(`=${name}(${address(startRow, startColumn)}:${address(startRow, endColumn)})`);
     } else {

@@ -11,7 +11,10 @@ export const besideControl = ($place: ResolvedPos): ResolvedPos =>
     ? besideControl($place.doc.resolve($place.parentOffset === 0 ? $place.before() : $place.after()))
     : $place;
 
-/** Home and End lead into a control that stands there: Enter leaves it whole. Within its words it begins a new line. */
+/**
+ * Home and End lead into a control that stands there: Enter leaves it whole. Within its words it begins a new line, as
+ * Shift+Enter does anywhere, for which the library has two answers that cancel each other.
+ */
 export const wholeControls = () =>
   new Plugin({
     props: {
@@ -19,10 +22,10 @@ export const wholeControls = () =>
         keydown(view, event) {
           const { selection, schema, tr } = view.state;
           const isInside = [selection.$from, selection.$to].some(({ parent }) => isControl(parent));
-          if (event.key !== 'Enter' || !isInside) return false;
+          if (event.key !== 'Enter' || !(isInside || event.shiftKey)) return false;
           const { $from } = tr.deleteSelection().selection;
           const isWithin = $from.parentOffset > 0 && $from.parentOffset < $from.parent.content.size;
-          const isNewLine = isControl($from.parent) && isWithin;
+          const isNewLine = event.shiftKey || (isControl($from.parent) && isWithin);
           if (isNewLine) tr.replaceSelectionWith(schema.nodes.hardBreak!.create());
           else tr.setSelection(TextSelection.create(tr.doc, besideControl($from).pos));
           view.dispatch(tr);

@@ -1,5 +1,6 @@
 import type { DocxEditorRef } from '@eigenpal/docx-editor-react';
 import { Plugin, type EditorState } from 'prosemirror-state';
+import { cellAround } from 'prosemirror-tables';
 import { Step, StepMap, StepResult } from 'prosemirror-transform';
 import type { Node } from 'prosemirror-model';
 
@@ -10,6 +11,8 @@ type Section = Partial<Margins> & { pageWidth?: number; pageHeight?: number; gut
 export const twipsPerCentimetre = 1440 / 2.54;
 /** What must remain of a page between its margins: half an inch. */
 const leastRoom = 720;
+/** What cells leave free at both sides of their text. */
+const besideCell = 108;
 
 /** The page that sections have which don't say otherwise. */
 const usual = { marginTop: 1440, marginBottom: 1440, marginLeft: 1440, marginRight: 1440 };
@@ -40,6 +43,23 @@ class LastMarginsStep extends Step {
   override toJSON = () => ({ stepType: 'lastMargins', from: this.from, to: this.to });
 }
 
+/** The pages are drawn by the section's object, and only a new one tells the library that it has changed. */
+function changeLastSection(editor: DocxEditorRef, margins: Margins) {
+  const section = lastSection(editor);
+  // Also the old one, which is saved until the new one has been taken over.
+  Object.assign(section, margins);
+  const changed = { ...section };
+  const opened = editor.getDocument()!;
+  const { document } = opened.package;
+  const sections = document.sections?.map((one) =>
+    one.properties === section ? { ...one, properties: changed } : one
+  );
+  editor.loadDocument({
+    ...opened,
+    package: { ...opened.package, document: { ...document, sections, finalSectionProperties: changed } }
+  });
+}
+
 /** Puts the last section's margins into the document, also when the user undoes them. */
 export const marginsPlugin = (editor: () => DocxEditorRef, onchange: () => void) =>
   new Plugin({
@@ -48,7 +68,7 @@ export const marginsPlugin = (editor: () => DocxEditorRef, onchange: () => void)
       apply({ steps }) {
         for (const step of steps) {
           if (!(step instanceof LastMarginsStep)) continue;
-          Object.assign(lastSection(editor()), step.to);
+          changeLastSection(editor(), step.to);
           onchange();
         }
       }
@@ -76,13 +96,17 @@ export function marginsAt(editor: DocxEditorRef, state: EditorState): Margins {
   return { marginTop, marginBottom, marginLeft, marginRight };
 }
 
-/** What a page has for text and pictures, in twips. */
+/** What a page, or the cell around the cursor, has for text and pictures, in twips. */
 export function roomAt(editor: DocxEditorRef, state: EditorState) {
   const { pageWidth, pageHeight, marginTop, marginBottom, marginLeft, marginRight } = sectionAt(
     editor,
     state
   );
-  return { width: pageWidth - marginLeft - marginRight, height: pageHeight - marginTop - marginBottom };
+  const { width, widthType } = cellAround(state.selection.$from)?.nodeAfter?.attrs ?? {};
+  return {
+    width: widthType === 'dxa' ? width - 2 * besideCell : pageWidth - marginLeft - marginRight,
+    height: pageHeight - marginTop - marginBottom
+  };
 }
 
 /** Answers whether the text still has room between them. */

@@ -1,8 +1,9 @@
 import { schema } from '@eigenpal/docx-editor-core/prosemirror';
 import { EditorState, TextSelection } from 'prosemirror-state';
+import { CellSelection, deleteCellSelection } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import { DocumentLists } from './document-lists.ts';
-import { savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
+import { cellsAsBefore, savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
 
 const level = (ilvl: number, lvlText: string) => ({
   ilvl,
@@ -19,7 +20,25 @@ const item = { numPr: { numId: 1, ilvl: 0 }, indentLeft: 400, listMarker: '•' 
 
 test.each([
   ['the indent that Backspace takes away', { indentLeft: 720 }, { indentLeft: null }, { said: 0 }],
+  [
+    'that of its style, too',
+    { indentLeft: 300, _originalFormatting: null },
+    { indentLeft: null, _originalFormatting: null },
+    { said: 0 }
+  ],
+  [
+    'that of its first line',
+    { indentLeft: 0, indentFirstLine: 720 },
+    { indentFirstLine: null },
+    { hangs: true }
+  ],
   ['the sign and indent of the next level', item, { numPr: { numId: 1, ilvl: 1 } }, { mark: '◦', left: 800 }],
+  [
+    'the indent of its list under another style',
+    item,
+    { styleId: 'Naslov', indentLeft: null },
+    { left: 400 }
+  ],
   ['the indent of the style where a list ends', item, { numPr: null }, { left: 300 }],
   [
     'the page break in its text, whatever its style',
@@ -29,7 +48,7 @@ test.each([
   ]
 ])('a paragraph is saved with %s', (_what, before, change, expected) => {
   const said = { indentLeft: before.indentLeft };
-  const attributes = { paraId: '1', styleId: 'Pasus', ...before, _originalFormatting: said };
+  const attributes = { paraId: '1', styleId: 'Pasus', _originalFormatting: said, ...before };
   const doc = schema.node('doc', null, [schema.node('paragraph', attributes)]);
   const state = EditorState.create({ doc, plugins: [savedFormats(lists, () => styles)] });
   const changed = state.tr.setNodeMarkup(0, undefined, { ...attributes, ...change });
@@ -38,7 +57,8 @@ test.each([
     mark: attrs.listMarker,
     left: attrs.indentLeft,
     page: attrs.pageBreakBefore,
-    said: attrs._originalFormatting.indentLeft
+    said: attrs._originalFormatting.indentLeft,
+    hangs: attrs._originalFormatting.hangingIndent
   };
   expect(found).toMatchObject(expected);
 });
@@ -82,4 +102,28 @@ test('a heading without its number is known, however it came about', () => {
     line({ paraId: '3', styleId: 'Pasus', numPr: null })
   ]);
   expect(unnumberedIn(doc, headed)).toEqual(['2']);
+});
+
+test('a line that is begun without any format stands as text of the document does', () => {
+  const spaced = { docDefaults: { pPr: { spaceAfter: 160 } }, styles: [] };
+  const state = EditorState.create({ schema, plugins: [savedFormats(lists, () => spaced)] });
+  const { doc } = state.apply(state.tr.insert(0, schema.node('paragraph')));
+  expect(doc.firstChild!.attrs.spaceAfter).toBe(160);
+});
+
+test('what is written into an emptied cell stands as the text before it did', () => {
+  const cell = (text: string) =>
+    schema.node('tableCell', null, [
+      schema.node('paragraph', { paraId: text, alignment: 'right', spaceAfter: 160 }, schema.text(text))
+    ]);
+  const row = schema.node('tableRow', null, [cell('120'), cell('40')]);
+  const doc = schema.node('doc', null, [schema.node('table', null, [row])]);
+  let state = EditorState.create({ doc, plugins: [cellsAsBefore()] });
+  const selection = CellSelection.create(doc, 2, 2 + row.firstChild!.nodeSize);
+  state = state.apply(state.tr.setSelection(selection));
+  deleteCellSelection(state, (tr) => (state = state.apply(tr)));
+  for (const { firstChild, textContent } of state.doc.firstChild!.firstChild!.children) {
+    expect(textContent).toBe('');
+    expect(firstChild!.attrs).toMatchObject({ paraId: null, alignment: 'right', spaceAfter: 160 });
+  }
 });

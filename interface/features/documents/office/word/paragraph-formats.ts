@@ -1,13 +1,16 @@
 import type { ParagraphFormatting } from '@eigenpal/docx-editor-core/types/document';
 import type { Attrs, Mark, Node } from 'prosemirror-model';
 import { Plugin } from 'prosemirror-state';
+import { Mapping } from 'prosemirror-transform';
 import type { DocumentLists } from './document-lists.ts';
 import { changedNodes } from './changed-nodes.ts';
+import { ownOnly } from './pasted.ts';
 import { plainLine, type Styles } from './pasted-look.ts';
 
 const indents = ['indentLeft', 'indentRight', 'indentFirstLine', 'hangingIndent'] as const;
 /** What the library writes as the file said it at first, whatever the screen shows. */
 const formats = [...indents, 'spaceBefore', 'spaceAfter', 'lineSpacing', 'lineSpacingRule'] as const;
+const written = [...formats, 'borders', 'shading', 'tabs', 'outlineLevel', 'contextualSpacing'];
 
 /**
  * Keys and styles change how a paragraph stands on the screen: Backspace takes its indent away, Tab leads to the next level
@@ -35,6 +38,10 @@ export const savedFormats = (lists: DocumentLists, readStyles: () => Styles) =>
           const number = text.attrs.numPr && lists.lookOf(text.attrs.numPr);
           tr.setNodeMarkup(at, undefined, { ...text.attrs, ...number, paraId: now.paraId });
           textMarks = text.firstChild!.marks;
+        } else if (!was && isBare(now) && doc.resolve(at).depth === 0) {
+          const { attrs } = plainLine(undefined, readStyles());
+          const stands = Object.fromEntries(formats.map((name) => [name, attrs[name]]));
+          tr.setNodeMarkup(at, undefined, { ...now, ...stands, _originalFormatting: {} });
         } else if (changes || page) tr.setNodeMarkup(at, undefined, { ...now, ...changes, ...page });
         last = node;
       }
@@ -72,6 +79,27 @@ export const standingAsBefore = () =>
     }
   });
 
+/** Emptied cells get a line without any format: what is written there stands as the text before it did. */
+export const cellsAsBefore = () =>
+  new Plugin({
+    appendTransaction(transactions, before, { doc, tr }) {
+      if (transactions.some((one) => one.getMeta('history$'))) return null;
+      const back = new Mapping(transactions.flatMap(({ mapping }) => mapping.maps)).invert();
+      for (const { node, at } of changedNodes('paragraph', doc, before.doc)) {
+        if (!isBare(node.attrs)) continue;
+        const { parent, nodeAfter: line } = before.doc.resolve(back.map(at, -1));
+        const isEmptied = parent.type.name === 'tableCell' && line?.type.name === 'paragraph';
+        if (!isEmptied || line.attrs.paraId === node.attrs.paraId || isBare(line.attrs)) continue;
+        tr.setNodeMarkup(at, undefined, { ...line.attrs, ...ownOnly, paraId: node.attrs.paraId });
+      }
+      return tr.docChanged ? tr : null;
+    }
+  });
+
+/** Such lines the library begins behind a page break or a table. It knows only later how text stands in the document. */
+const isBare = (attrs: Attrs) =>
+  !attrs._originalFormatting && !attrs.styleId && !attrs.numPr && formats.every((name) => !attrs[name]);
+
 function followed(was: Attrs, now: Attrs, lists: DocumentLists, readStyles: () => Styles): Attrs | undefined {
   const said = now._originalFormatting as ParagraphFormatting | null;
   if (JSON.stringify(was.numPr) !== JSON.stringify(now.numPr)) {
@@ -80,19 +108,23 @@ function followed(was: Attrs, now: Attrs, lists: DocumentLists, readStyles: () =
     const ofList = now.numPr && lists.lookOf(now.numPr);
     return { ...ofStyle, ...ofList, _originalFormatting: said && without(said, indents) };
   }
-  if (!said) return;
   // A style takes the place of what the paragraph said itself.
   if (was.styleId !== now.styleId) {
     const { attrs } = plainLine(now.styleId ?? undefined, readStyles());
     const ofNumber = Object.entries(attrs).filter(([name]) => /^(numPr|list)/.test(name));
     const number = now.numPrFromStyle && !attrs.numPr ? Object.fromEntries(ofNumber) : {};
-    return { ...number, _originalFormatting: without(said, formats) };
+    // Lines of a list stand as that says, whatever their style.
+    const ofList = now.numPr && !now.numPrFromStyle && lists.lookOf(now.numPr);
+    return { ...number, ...ofList, _originalFormatting: said && without(said, formats) };
   }
-  const changed = indents.filter((name) => was[name] !== now[name] && said[name] !== now[name]);
+  const changed = indents.filter((name) => was[name] !== now[name] && said?.[name] !== now[name]);
   if (changed.length === 0) return;
-  return {
-    _originalFormatting: { ...said, ...Object.fromEntries(changed.map((name) => [name, now[name] ?? 0])) }
-  };
+  // Of a paragraph that said nothing the library writes how it stands, but not what it lacks.
+  const shown = () => Object.fromEntries(written.flatMap((name) => (now[name] ? [[name, now[name]]] : [])));
+  const stands = Object.fromEntries(changed.map((name) => [name, now[name] ?? 0]));
+  // Nor does it write a first line without an indent, but one that hangs by nothing.
+  const firstLine = stands.indentFirstLine === 0 && { hangingIndent: true };
+  return { _originalFormatting: { ...(said ?? shown()), ...stands, ...firstLine } };
 }
 
 /** A page break that stands in the text is no format, which another style would take away. */

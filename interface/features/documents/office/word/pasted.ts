@@ -99,8 +99,8 @@ const textOf = ({ content }: Slice) =>
 
 // ---- Copies
 
-/** Notes and comments that still stand elsewhere keep their place: of them only the text is copied. */
-function withoutTaken(slice: Slice, { doc, selection: { from, to } }: EditorState) {
+/** Notes, comments and ends of sections that still stand elsewhere keep their place: only the text is copied. */
+export function withoutTaken(slice: Slice, { doc, selection: { from, to } }: EditorState) {
   const paragraphs = new Set<string>();
   const marks: Mark[] = [];
   const note = (node: Node) => {
@@ -111,8 +111,9 @@ function withoutTaken(slice: Slice, { doc, selection: { from, to } }: EditorStat
   doc.nodesBetween(to, doc.content.size, note);
   return mapSlice(slice, (node) => {
     if (node.isText) return node.mark(node.marks.filter((mark) => !mark.isInSet(marks)));
-    if (!paragraphs.has(node.attrs.paraId)) return node;
-    return node.type.create({ ...node.attrs, paraId: null }, node.content, node.marks);
+    const { paraId, pageBreakBefore } = node.attrs;
+    if (!paragraphs.has(paraId)) return node;
+    return node.type.create({ ...node.attrs, ...ownOnly, pageBreakBefore }, node.content, node.marks);
   });
 }
 

@@ -41,6 +41,13 @@ test.each<[string, (state: EditorState) => Transaction, number[], number[]]>([
     },
     [3000],
     [3000]
+  ],
+  [
+    'of copied cells follow from these',
+    ({ tr, doc: { firstChild } }) =>
+      tr.replaceWith(0, firstChild!.nodeSize, firstChild!.type.create(null, firstChild!.content)),
+    [3000, 2000, 500],
+    [3000, 2000, 500]
   ]
 ])('the columns of a table %s', (_promise, change, columns, cells) => {
   const state = EditorState.create({ doc: offer, plugins: [exactColumns()] });

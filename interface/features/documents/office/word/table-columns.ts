@@ -19,6 +19,7 @@ export const exactColumns = () =>
         if (known.has(shapeOf(node))) continue;
         const map = TableMap.get(node);
         const widths = widthsOf(node, map);
+        if (!widths) continue;
         if (widths !== node.attrs.columnWidths) tr.setNodeAttribute(at, 'columnWidths', widths);
         for (const place of new Set(map.map)) {
           const { attrs } = node.nodeAt(place)!;
@@ -43,15 +44,17 @@ const shapeOf = ({ attrs, children }: Node) =>
     )
   ]);
 
-function widthsOf(table: Node, map: TableMap): number[] {
+function widthsOf(table: Node, map: TableMap): number[] | undefined {
   const known = table.attrs.columnWidths as number[] | null;
-  if (!known || known.length === map.width) return known ?? [];
+  if (known?.length === map.width) return known;
   const widths = Array<number>(map.width).fill(0);
   for (const place of new Set(map.map)) {
     const { colspan, width } = table.nodeAt(place)!.attrs;
     const { left } = map.findCell(place);
     if (colspan === 1) widths[left] ||= Number(width);
   }
+  // Copied cells come as a table that doesn't tell, and those of a web page don't either.
+  if (!known) return widths.every(Boolean) ? widths : undefined;
   const usual = sum(known) / Math.max(known.length, map.width);
   const found = widths.map((width) => width || usual);
   const scale = Math.min(1, sum(known) / sum(found));

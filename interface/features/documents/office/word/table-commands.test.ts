@@ -1,13 +1,20 @@
 import { schema } from '@eigenpal/docx-editor-core/prosemirror';
 import { EditorState, TextSelection, type Command } from 'prosemirror-state';
 import { expect, test } from 'vitest';
-import { addColumnRight, addRowBelow, deleteColumn, deleteRow } from './table-commands.ts';
+import {
+  addColumnRight,
+  addRowAtEnd,
+  addRowBelow,
+  deleteColumn,
+  deleteRow,
+  insertTable
+} from './table-commands.ts';
 
 const { table, tableRow, tableCell, paragraph, doc } = schema.nodes;
 const cell = (text: string, merged = {}) =>
   tableCell!.create(
     { width: 1000, widthType: 'dxa', backgroundColor: 'EEEEEE', ...merged },
-    paragraph!.create(null, text ? schema.text(text) : null)
+    paragraph!.create({ spaceAfter: 80 }, text ? schema.text(text) : null)
   );
 const offer = doc!.create(null, [
   table!.create({ columnWidths: [3000, 1000, 1000] }, [
@@ -23,6 +30,20 @@ test.each<[string, Command, string, string[], number[]]>([
     addRowBelow,
     'beli',
     ['Sto|beli|80', '|', 'crni|90', 'Ukupno|170'],
+    [3000, 1000, 1000]
+  ],
+  [
+    'Tab in the last cell begins a new row',
+    addRowAtEnd,
+    '170',
+    ['Sto|beli|80', 'crni|90', 'Ukupno|170', '||'],
+    [3000, 1000, 1000]
+  ],
+  [
+    'and in no other one',
+    addRowAtEnd,
+    'Ukupno',
+    ['Sto|beli|80', 'crni|90', 'Ukupno|170'],
     [3000, 1000, 1000]
   ],
   ['and stays without its first row', deleteRow, '80', ['Sto|crni|90', 'Ukupno|170'], [3000, 1000, 1000]],
@@ -46,6 +67,16 @@ test.each<[string, Command, string, string[], number[]]>([
   expect(changed.attrs.columnWidths).toEqual(widths);
   for (const row of changed.children) {
     expect(row.attrs.height).toBe(500);
-    for (const one of row.children) expect(one.attrs.backgroundColor).toBe('EEEEEE');
+    for (const { attrs, firstChild } of row.children)
+      expect([attrs.backgroundColor, firstChild!.attrs.spaceAfter]).toEqual(['EEEEEE', 80]);
   }
+});
+
+test('text in a new table stands as elsewhere in the document, and what stood there before stays', () => {
+  const before = doc!.create(null, [paragraph!.create({ spaceAfter: 200 }, schema.text('Cene'))]);
+  let state = EditorState.create({ doc: before, selection: TextSelection.create(before, 5) });
+  insertTable(1, 2, { spaceAfter: 160 })(state, (transaction) => (state = state.apply(transaction)));
+  const spaces: number[] = [];
+  state.doc.descendants(({ type, attrs }) => void (type === paragraph && spaces.push(attrs.spaceAfter)));
+  expect(spaces.slice(0, 3)).toEqual([200, 160, 160]);
 });

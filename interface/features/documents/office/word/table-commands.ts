@@ -1,6 +1,6 @@
-import { deleteTable } from '@eigenpal/docx-editor-core/prosemirror';
-import type { Node } from 'prosemirror-model';
-import type { Command, Transaction } from 'prosemirror-state';
+import { deleteTable, insertTable as insertBareTable } from '@eigenpal/docx-editor-core/prosemirror';
+import type { Attrs, Node } from 'prosemirror-model';
+import { Plugin, TextSelection, type Command, type Transaction } from 'prosemirror-state';
 import {
   addColumnAfter,
   addColumnBefore,
@@ -8,11 +8,29 @@ import {
   addRowBefore,
   deleteColumn as removeColumn,
   deleteRow as removeRow,
+  goToNextCell,
   isInTable,
   selectedRect,
   TableMap,
   type TableRect
 } from 'prosemirror-tables';
+import { changedNodes } from './changed-nodes.ts';
+import { ownOnly } from './pasted.ts';
+
+/**
+ * `line` is how text of the document stands. The library's own lines know nothing of it, so the table would grow when the
+ * saved file is opened again.
+ */
+export const insertTable =
+  (rows: number, columns: number, line: Attrs): Command =>
+  (state, dispatch) => {
+    const dressLines = (tr: Transaction) => {
+      for (const { node, at } of changedNodes('paragraph', tr.doc, state.doc))
+        if (node.content.size === 0) tr.setNodeMarkup(at, undefined, { ...line, ...ownOnly });
+      return tr;
+    };
+    return insertBareTable(rows, columns)(state, dispatch && ((tr) => dispatch(dressLines(tr))));
+  };
 
 /** Where what a new cell looks like is seen, from the cell itself. */
 type Model = { row: number; column: number };
@@ -31,6 +49,26 @@ const withLook =
 
 export const addRowAbove = withLook(addRowBefore, { row: 1, column: 0 });
 export const addRowBelow = withLook(addRowAfter, { row: -1, column: 0 });
+/** Behind the last cell the table goes on in a new row. */
+export const addRowAtEnd: Command = (state, dispatch) => {
+  if (!isInTable(state) || goToNextCell(1)(state)) return false;
+  const { tableStart } = selectedRect(state);
+  const goThere = (tr: Transaction) => {
+    const { content, lastChild } = tr.doc.nodeAt(tableStart - 1)!;
+    const row = tr.doc.resolve(tableStart + content.size - lastChild!.nodeSize);
+    return tr.setSelection(TextSelection.near(row));
+  };
+  return addRowBelow(state, dispatch && ((tr) => dispatch(goThere(tr))));
+};
+
+export const tabAddsRow = () =>
+  new Plugin({
+    props: {
+      handleKeyDown: ({ state, dispatch }, { key, shiftKey, ctrlKey, metaKey, altKey }) =>
+        key === 'Tab' && !(shiftKey || ctrlKey || metaKey || altKey) && addRowAtEnd(state, dispatch)
+    }
+  });
+
 export const addColumnLeft = withLook(addColumnBefore, { row: 0, column: 1 });
 export const addColumnRight = withLook(addColumnAfter, { row: 0, column: -1 });
 
@@ -57,7 +95,8 @@ function dress(tr: Transaction, before: TableRect, model?: Model) {
     if (seen.has(place) || !(isNew || widths)) continue;
     seen.add(place);
     const { attrs } = table.nodeAt(place)!;
-    const look = isNew && lookOf(table.nodeAt(map.map[index + model.row * map.width + model.column]!)!);
+    const beside = isNew && table.nodeAt(map.map[index + model.row * map.width + model.column]!)!;
+    const look = beside && lookOf(beside);
     const column = index % map.width;
     const width = widths && {
       width: sum(widths.slice(column, column + Number(attrs.colspan))),
@@ -65,6 +104,9 @@ function dress(tr: Transaction, before: TableRect, model?: Model) {
       colwidth: null
     };
     tr.setNodeMarkup(tableStart + place, undefined, { ...attrs, ...look, ...width });
+    const line = beside && beside.firstChild;
+    if (line && line.type.name === 'paragraph')
+      tr.setNodeMarkup(tableStart + place + 1, undefined, { ...line.attrs, ...ownOnly });
   }
   if (widths) return tr.setNodeAttribute(tableStart - 1, 'columnWidths', widths);
   if (!model) return tr;

@@ -1,7 +1,7 @@
 import { schema } from '@eigenpal/docx-editor-core/prosemirror';
 import { EditorState, TextSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
-import { fontsAsDrawn, keptAround } from './typed-text.ts';
+import { fontsAsDrawn, keptAround, lookGoesOn, plainBreaks } from './typed-text.ts';
 
 const link = schema.mark('hyperlink', { href: 'https://primer.rs' });
 const doc = schema.node('doc', null, [
@@ -40,4 +40,28 @@ test.each([
   const state = EditorState.create({ doc: empty, plugins: [fontsAsDrawn(() => styles)] });
   const { marks } = state.apply(state.tr.insertText('Novo', 1)).doc.firstChild!.firstChild!;
   expect(marks.map(({ attrs }) => attrs.size ?? attrs.hAnsi).sort()).toEqual(expected);
+});
+
+test.each([
+  ['goes on', null, true],
+  ['ends where the user has ended it', [], undefined]
+])('bold %s behind Enter', (_promise, chosen, expected) => {
+  const bold = schema.node('doc', null, [
+    schema.node('paragraph', null, schema.text('Rok', [schema.mark('bold')]))
+  ]);
+  let state = EditorState.create({ doc: bold, plugins: [lookGoesOn()] });
+  state = state.apply(state.tr.setSelection(TextSelection.create(bold, 4)).setStoredMarks(chosen));
+  state = state.apply(state.tr.split(4));
+  expect(state.doc.lastChild!.attrs.defaultTextFormatting?.bold).toBe(expected);
+});
+
+test('a new tab among inserted words is saved, and those that came with them stay theirs', () => {
+  const marks = [schema.mark('insertion', { revisionId: 7, author: 'Ana' })];
+  const tab = () => schema.node('tab', null, undefined, marks);
+  const inserted = schema.node('doc', null, [
+    schema.node('paragraph', null, [schema.text('Rok', marks), tab()])
+  ]);
+  const state = EditorState.create({ doc: inserted, plugins: [plainBreaks()] });
+  const { children } = state.apply(state.tr.insert(2, tab())).doc.firstChild!;
+  expect(children.map((one) => one.marks.length)).toEqual([1, 0, 1, 1]);
 });

@@ -1,6 +1,7 @@
 import type { TextFormatting } from '@eigenpal/docx-editor-core/types/document';
-import type { Mark, Node } from 'prosemirror-model';
+import type { Attrs, Mark, Node } from 'prosemirror-model';
 import { Plugin, type EditorState, type Transaction } from 'prosemirror-state';
+import { changedNodes } from './changed-nodes.ts';
 import { plainLine, type Styles } from './pasted-look.ts';
 
 const isAround = ({ type }: Mark) => /^(hyperlink|comment|insertion)$/.test(type.name);
@@ -44,6 +45,56 @@ function typedOver({
     (mark) => isAround(mark) && others.every(({ marks }) => mark.isInSet(marks))
   );
 }
+
+/** What the library calls the looks of letters where a line has no letter yet. */
+const looks: Record<string, (attrs: Attrs) => Partial<TextFormatting>> = {
+  bold: () => ({ bold: true }),
+  italic: () => ({ italic: true }),
+  strike: () => ({ strike: true }),
+  underline: ({ style }) => ({ underline: { style: style ?? 'single' } }),
+  highlight: ({ color }) => ({ highlight: color }),
+  textColor: (color) => ({ color })
+};
+
+/** Behind Enter the library goes on with the font alone. */
+export const lookGoesOn = () =>
+  new Plugin({
+    appendTransaction(transactions, { selection: { $from: $before }, storedMarks }, { selection, tr }) {
+      const { $from } = selection;
+      const [first, second] = [$before.parent, $from.parent];
+      const isBegun =
+        isTyping(transactions) &&
+        [first, second].every(({ type }) => type.name === 'paragraph') &&
+        second.content.size === 0 &&
+        first.attrs.styleId === second.attrs.styleId &&
+        $from.depth === $before.depth &&
+        $from.node(-1).childCount > $before.node(-1).childCount;
+      const marks = isBegun ? (storedMarks ?? $before.marks()).filter(({ type }) => looks[type.name]) : [];
+      if (marks.length === 0) return null;
+      const defaultTextFormatting = Object.assign(
+        { ...second.attrs.defaultTextFormatting },
+        ...marks.map(({ type, attrs }) => looks[type.name]!(attrs))
+      );
+      return tr.setNodeMarkup($from.before(), undefined, { ...second.attrs, defaultTextFormatting });
+    }
+  });
+
+/** Within text that was inserted under tracking the library saves letters alone, so new tabs and lines there are plain. */
+export const plainBreaks = () =>
+  new Plugin({
+    appendTransaction(transactions, before, { doc, tr }) {
+      const isEdit = transactions.some(({ docChanged }) => docChanged);
+      if (!isEdit || transactions.some((one) => one.getMeta('history$'))) return null;
+      const known = new Set(changedNodes('paragraph', before.doc, doc).flatMap(({ node }) => node.children));
+      for (const { node, at } of changedNodes('paragraph', doc, before.doc))
+        node.forEach((one, offset) => {
+          const isNew = /^(tab|hardBreak)$/.test(one.type.name) && !known.has(one);
+          const place = at + 1 + offset;
+          if (isNew) tr.removeMark(place, place + 1, one.type.schema.marks.insertion);
+        });
+      return tr.docChanged ? tr : null;
+    }
+  });
 
 const isFont = ({ type }: Mark) => /^font(Size|Family)$/.test(type.name);
 

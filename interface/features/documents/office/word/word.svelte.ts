@@ -14,6 +14,7 @@ import { Plugin, TextSelection, type Command } from 'prosemirror-state';
 import type { EditorView } from 'prosemirror-view';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
+import { withoutBoxLines } from '#documents/word/box-lines.ts';
 import type { NewRelation } from '#documents/word/new-relations.ts';
 import type { PreparedWord } from '#documents/word/word-package.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -25,7 +26,8 @@ import { completeTables } from './complete-tables.ts';
 import { DocumentLists } from './document-lists.ts';
 import { menusGone } from '../menus-gone.ts';
 import { findText, type Found } from './find-text.ts';
-import { fontsAsDrawn, keptAround } from './typed-text.ts';
+import { followCursor } from './follow-cursor.ts';
+import { fontsAsDrawn, keptAround, lookGoesOn, plainBreaks } from './typed-text.ts';
 import {
   chartGuard,
   escapeToTools,
@@ -38,12 +40,14 @@ import {
   textBoxGuard
 } from './guard.ts';
 import { exactColumns } from './table-columns.ts';
+import { insertTable, tabAddsRow } from './table-commands.ts';
 import { wholeControls } from './line-controls.ts';
+import { lineKeys } from './line-keys.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
 import { countedNotes, countNotesAtStart, plainBehindNotes } from './note-numbers.ts';
 import { pasting } from './pasted.ts';
-import { newRelation } from './pasted-look.ts';
-import { savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
+import { newRelation, plainLine } from './pasted-look.ts';
+import { cellsAsBefore, savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
@@ -125,21 +129,28 @@ export class WordDocument {
           plainMarks(),
           plainAmongDeleted(),
           tableLineGuard(),
+          tabAddsRow(),
           wholeControls(),
+          lineKeys(host, () => this.#editor!),
+          followCursor(host, () => this.#editor),
           escapeToTools(host),
           keptAround(),
           fontsAsDrawn(this.#readStyles),
           standingAsBefore(),
+          cellsAsBefore(),
           savedFormats(this.#lists, this.#readStyles),
           exactColumns(),
           noteGuard(host, () => reportError('officeEditor.noteKept')),
           plainBehindNotes(),
           countedNotes(),
+          lookGoesOn(),
+          plainBreaks(),
           pasting(this.#lists, this.#readStyles),
           marginsPlugin(() => this.#editor!, this.#edits.add),
           this.#observer()
         ],
         i18n: {
+          errors: { loadingDocument: translate('preview.loadingDocument') },
           viewer: { pageIndicator: '{current} / {total}' },
           hyperlinkPopup: {
             displayTextPlaceholder: translate('officeEditor.linkText'),
@@ -270,7 +281,7 @@ export class WordDocument {
     const { original } = this.#prepared!;
     // Of the same moment as the document: the user may go on while it is written.
     const added = this.#newRelations;
-    const unnumbered = this.#unnumbered().filter((id) => !this.#unnumberedBefore.includes(id));
+    const unnumbered = { opened: this.#unnumberedBefore, edited: this.#unnumbered() };
     const edited = await this.#write();
     return runEngine(engine, original, this.#opened!, edited, this.#lists.added, added, unnumbered);
   }
@@ -289,9 +300,9 @@ export class WordDocument {
     let text = '';
     let found: number | undefined;
     state.doc.descendants((node, at) => {
-      if (found !== undefined) return false;
-      // An empty one is named by the words before it.
-      if (node.isTextblock) text = node.textContent.trim() || text;
+      if (found !== undefined && text) return false;
+      // An empty one is named by the words before it, or else behind it.
+      if (node.isTextblock) text = withoutBoxLines(node.textContent).trim() || text;
       if (node.attrs.paraId === paragraph) found = at;
       return true;
     });
@@ -385,6 +396,9 @@ export class WordDocument {
     this.run(color === '#000000' ? clearTextColor : setTextColor({ rgb: color.slice(1) }));
   setHighlight = (name: string) => this.run(setHighlight(name));
 
+  insertTable = (rows: number, columns: number) =>
+    this.run(insertTable(rows, columns, plainLine(undefined, this.#readStyles()).attrs));
+
   get margins(): Margins {
     return marginsAt(this.#editor!, this.#view.state);
   }
@@ -419,10 +433,11 @@ export class WordDocument {
     });
   }
 
-  zoomTo(zoom: number) {
+  zoomTo = (zoom: number) => {
     this.zoom = Math.min(3, Math.max(0.25, zoom));
     this.#editor?.setZoom(this.zoom);
-  }
+    void this.focus();
+  };
 
   // ---- Finding
 
