@@ -1,4 +1,3 @@
-import { expect } from 'vitest';
 import { walk } from '#tests/walk.ts';
 
 walk('an operator sets a company up and gives it its people', async ({ open }) => {
