@@ -1,35 +1,54 @@
-/** In milliseconds. Whoever has read what his first click has brought is slower. */
-const longest = 300;
+/** In milliseconds. Whoever has read what a dialog says is slower. */
+const reading = 400;
 
-let last = { timeStamp: 0, dialog: null as Element | null, detail: 1 };
-let before = { ...last, timeStamp: -Infinity };
+const openedAt = new WeakMap<Element, number>();
+const dialogAt = ({ target }: Event) => (target as Element).closest('[role=dialog]');
 globalThis.document?.addEventListener(
-  'click',
-  ({ timeStamp, target, detail }) => {
-    const dialog = (target as Element).closest('[role=dialog], [role=alertdialog]');
-    [before, last] = [last, { timeStamp, dialog, detail }];
+  'focusin',
+  (event) => {
+    const dialog = dialogAt(event);
+    if (dialog && !openedAt.has(dialog)) openedAt.set(dialog, event.timeStamp);
   },
   { capture: true }
 );
 
-/**
- * The second half of a double click would meet what the first has brought: the next step, the next row, or a warning. So
- * would a key that is pressed twice, whose clicks have no number, where the first has opened a dialog.
- */
-export function isDoublePress({ detail }: MouseEvent) {
-  const isSecondKey =
-    detail === 0 && before.detail === 0 && last.dialog !== null && last.dialog !== before.dialog;
-  return (detail > 1 || isSecondKey) && last.timeStamp - before.timeStamp < longest;
-}
-
-/** A held Enter would go on pressing whatever comes. In texts it makes lines. */
+/** The key before, and this one. */
+let keys = ['', ''];
 globalThis.document?.addEventListener(
   'keydown',
   (event) => {
     const { key, repeat, target } = event;
+    keys = [keys[1] ?? '', key];
+    // A held Enter would go on pressing whatever comes. In texts it makes lines.
     if (key !== 'Enter' || !repeat || (target as Element).closest('textarea, [contenteditable]')) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   },
   { capture: true }
 );
+
+/**
+ * The second half of a double click would meet what the first has brought: the next step, or a warning. So would a key
+ * that is pressed once more just as a dialog opens.
+ */
+export function isDoublePress(event: MouseEvent) {
+  if (event.detail > 0) return event.detail > 1;
+  const dialog = dialogAt(event);
+  if (!dialog || document.activeElement !== event.currentTarget || keys[0] !== keys[1]) return false;
+  return event.timeStamp - (openedAt.get(dialog) ?? 0) < reading;
+}
+
+const controls = 'a, button, input, label, select, summary, tr, [role=row], [role=option], [role^=menuitem]';
+let firstControl: Element | null = null;
+
+/** What has come under the pointer since the first click, such as the next row, isn't meant by the second. */
+function keepToFirst(event: MouseEvent) {
+  const found = (event.target as Element).closest(controls);
+  const control = found instanceof HTMLLabelElement ? found.control : found;
+  if (event.detail < 2) firstControl = control;
+  if (control === firstControl) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+globalThis.document?.addEventListener('click', keepToFirst, { capture: true });
+globalThis.document?.addEventListener('dblclick', keepToFirst, { capture: true });

@@ -62,6 +62,18 @@ walk('a book is written, corrected, exported and handed over', async ({ open }) 
   await page.getByRole('button', { name: 'Nova stavka' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
+  // What a row tells of its place lies under the dialog that a key opens.
+  await page.locator('button', { hasText: 'Orman' }).first().click();
+  const place = page.getByText('Adresa: ');
+  await place.waitFor();
+  await page.keyboard.press('n');
+  await page.getByRole('dialog', { name: 'Nova stavka' }).waitFor();
+  await expect(place.click({ trial: true, timeout: 1000 })).rejects.toThrow('intercepts pointer events');
+  for (const layer of [page.getByRole('dialog', { name: 'Nova stavka' }), place]) {
+    await page.keyboard.press('Escape');
+    await layer.waitFor({ state: 'detached' });
+  }
+
   await page.keyboard.press('n');
   await dialog(page).getByLabel('Sadržaj').fill('Dnevnik n');
   await dialog(page).getByLabel('Čuva se').click();
@@ -130,12 +142,22 @@ walk('what has expired is disposed of on record', async ({ open }) => {
   expect((await download).suggestedFilename()).toBe('Zapisnik o izlučivanju IZ-1.pdf');
 });
 
-walk('deadlines are ended one after the other by Enter alone', async ({ open }) => {
+walk('deadlines are ended one at a time, by a double click and by Enter', async ({ open }) => {
   const page = await open('/?manual=true', owner);
   await enter(page);
   await page.goto('/company/deadlines');
   const ends = page.getByRole('button', { name: /^Završi: / });
   await ends.first().waitFor();
+  const all = await ends.count();
+  await ends.first().hover();
+  await press(page, 1);
+  await expect.poll(() => ends.count()).toBe(all - 1);
+  // The next row lies under the pointer now.
+  await press(page, 2);
+  await page.reload();
+  await ends.first().waitFor();
+  expect(await ends.count()).toBe(all - 1);
+
   await ends.nth(1).focus();
   for (let left = await ends.count(); left > 0; left -= 1) {
     expect(await page.locator('button:focus').getAttribute('aria-label')).toMatch(/^Završi: /);
@@ -144,3 +166,8 @@ walk('deadlines are ended one after the other by Enter alone', async ({ open }) 
     await page.locator(left > 1 ? 'button:focus' : 'h1:focus').waitFor();
   }
 });
+
+async function press(page: Page, clickCount: number) {
+  await page.mouse.down({ clickCount });
+  await page.mouse.up({ clickCount });
+}
