@@ -3,6 +3,8 @@ import { getApiBase } from './config.ts';
 import { toastStore } from './toasts.svelte.ts';
 
 const askAgainAfter = 3000;
+/** On a dead line nothing breaks off: without an answer for so long, the service is asked whether it is there. */
+const patience = 15_000;
 /** Lost twice within this time, a connection comes and goes. */
 const unsteadyTime = 10_000;
 
@@ -44,14 +46,29 @@ class Connection {
 
   /** A user who waits calls nothing himself. */
   #awaitAnswer() {
-    setTimeout(() => {
+    setTimeout(async () => {
       if (this.#answers) return;
-      fetch(`${getApiBase()}/health`, { cache: 'no-store' }).then(
-        // What stands before a stopped service answers in its place.
-        ({ status }) => (status < 500 ? this.#restore() : this.#awaitAnswer()),
-        () => this.#awaitAnswer()
-      );
+      if (await this.#isServed()) this.#restore();
+      else this.#awaitAnswer();
     }, askAgainAfter);
+  }
+
+  /** What stands before a stopped service answers in its place. */
+  #isServed = () =>
+    fetch(`${getApiBase()}/health`, { cache: 'no-store', signal: AbortSignal.timeout(patience) }).then(
+      ({ status }) => status < 500,
+      () => false
+    );
+
+  /** Aborts once the service seems to be gone while `call` waits for it. */
+  async watch<Answer>(call: (lost: AbortSignal) => Promise<Answer>) {
+    const lost = new AbortController();
+    const watching = setInterval(async () => {
+      if (await this.#isServed()) return;
+      lost.abort();
+      this.heard(false);
+    }, patience);
+    return call(lost.signal).finally(() => clearInterval(watching));
   }
 }
 

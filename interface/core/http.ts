@@ -1,5 +1,5 @@
 import axios, {
-  type AxiosError,
+  AxiosError,
   type AxiosInstance,
   type AxiosRequestConfig,
   type InternalAxiosRequestConfig
@@ -70,19 +70,27 @@ function createClient(): ApiClient {
   client.interceptors.response.use(undefined, readRefusal);
   client.interceptors.response.use(undefined, endDeletion);
   client.call = async (endpoint, options = {}) => {
-    const { params, query, body, files, ...rest } = options;
-    const answer = await client.request({
-      ...rest,
-      method: endpoint.method,
-      url: fillPath(endpoint.path, {
-        ...params,
-        companyId: params?.companyId ?? readPersistedKey('company_id') ?? ''
-      }),
-      params: query,
-      data: files ? toForm(body, files) : body,
-      isRepeatable: endpoint.isRepeatable,
-      responseType: endpoint.answer === Bytes ? 'blob' : 'json'
-    });
+    const { params, query, body, files, signal, ...rest } = options;
+    const answer = await connection.watch((lost) =>
+      client
+        .request({
+          ...rest,
+          signal: AbortSignal.any([lost, ...(signal ? [signal as AbortSignal] : [])]),
+          method: endpoint.method,
+          url: fillPath(endpoint.path, {
+            ...params,
+            companyId: params?.companyId ?? readPersistedKey('company_id') ?? ''
+          }),
+          params: query,
+          data: files ? toForm(body, files) : body,
+          isRepeatable: endpoint.isRepeatable,
+          responseType: endpoint.answer === Bytes ? 'blob' : 'json'
+        })
+        .catch((error: AxiosError) => {
+          if (!lost.aborted) throw error;
+          throw new AxiosError('Nothing has answered', AxiosError.ERR_NETWORK, error.config, error.request);
+        })
+    );
     return answer.data as never;
   };
   return client;

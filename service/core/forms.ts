@@ -56,7 +56,8 @@ export async function readForm(
         if (part.valueTruncated || length > longest) {
           throw new Refusal(413, 'FORM_TOO_LARGE', 'The fields of this form hold too much');
         }
-        fields[part.fieldname] = part.value;
+        // A form ends its lines with two signs, whatever was typed.
+        fields[part.fieldname] = String(part.value).replaceAll('\r\n', '\n');
         arrival.keep(length);
         continue;
       }
