@@ -59,10 +59,19 @@ export const shareFolder = endpoint('POST', '/share/folders', {
   answer: FolderShare
 });
 
-/** Whom the company may mean: its accountant, by an address to which a folder can be offered. */
+/** Whom the company may mean: its accountant, by an address to which the folder can be offered. */
 export const suggestFolderRecipients = endpoint('GET', '/share/folder-recipients', {
   access: company(),
-  answer: Type.Array(Type.Object({ name: Type.String(), email: Type.String(), company: Type.String() }))
+  query: Type.Object({ node_id: Id }),
+  answer: Type.Array(
+    Type.Object({
+      name: Type.String(),
+      email: Type.String(),
+      company: Type.String(),
+      /** What he may do in it already, since he keeps the company's books. */
+      held_mask: AllowMask
+    })
+  )
 });
 
 export const changeFolderShare = endpoint('PATCH', '/share/folders/:folderShareId', {

@@ -6,6 +6,9 @@ export const locales = ['sr', 'en', 'de', 'sl'] as const;
 export type Locale = (typeof locales)[number];
 export const messagesFolder = fileURLToPath(new URL('../interface/messages/', import.meta.url));
 
+/** What is no quotation mark in a language, or no apostrophe. */
+const foreignMarks = { sr: /[”"»«']/, en: /[„"»«']/, de: /[”"»«']/, sl: /[„“”"']/ };
+
 /** One text: the four languages side by side. A branch holds further keys. */
 type Text = Record<Locale, string>;
 type Branch = { [key: string]: Branch | Text };
@@ -36,9 +39,9 @@ function findMessageFaults(texts: Map<string, Text>) {
         const used = placeholders(text[locale]).join(', ');
         const expected = placeholders(text.sr).join(', ');
         if (used !== expected) faults.push(`${key}: "${locale}" fills {${used}}, "sr" fills {${expected}}`);
-        // An apostrophe before a brace quotes it, and the reader would see the brace instead of the value.
-        if (/'[{}]/.test(text[locale]))
-          faults.push(`${key}: in "${locale}" an apostrophe switches off a placeholder`);
+        // Before a brace, a straight apostrophe would show the brace instead of the value.
+        const mark = foreignMarks[locale].exec(text[locale]);
+        if (mark) faults.push(`${key}: ${mark[0]} isn't written in "${locale}"`);
       } catch (error) {
         faults.push(`${key}: "${locale}" can't be read: ${(error as Error).message}`);
       }

@@ -12,13 +12,19 @@ globalThis.document?.addEventListener(
   { capture: true }
 );
 
-/** The key before, and this one. */
-let keys = ['', ''];
+/** The last key that was no repetition, and the dialog in which it was pressed. */
+let last = { key: '', dialog: null as Element | null };
+/** Whether the same key comes once more, now in a dialog that has opened meanwhile. */
+let isKeyAgain = false;
 globalThis.document?.addEventListener(
   'keydown',
   (event) => {
     const { key, repeat, target } = event;
-    keys = [keys[1] ?? '', key];
+    if (!repeat) {
+      const dialog = dialogAt(event);
+      isKeyAgain = key === last.key && dialog !== null && dialog !== last.dialog;
+      if (!isKeyAgain) last = { key, dialog };
+    }
     // A held Enter would go on pressing whatever comes. In texts it makes lines.
     if (key !== 'Enter' || !repeat || (target as Element).closest('textarea, [contenteditable]')) return;
     event.preventDefault();
@@ -34,7 +40,7 @@ globalThis.document?.addEventListener(
 export function isDoublePress(event: MouseEvent) {
   if (event.detail > 0) return event.detail > 1;
   const dialog = dialogAt(event);
-  if (!dialog || document.activeElement !== event.currentTarget || keys[0] !== keys[1]) return false;
+  if (!dialog || !isKeyAgain || document.activeElement !== event.currentTarget) return false;
   return event.timeStamp - (openedAt.get(dialog) ?? 0) < reading;
 }
 

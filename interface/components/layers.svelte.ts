@@ -10,9 +10,16 @@ class Layers {
 
   has = (layer: symbol) => this.#open.some((open) => open.layer === layer);
 
+  get #height() {
+    return this.#latest.at(-1)?.level ?? -1;
+  }
+
+  /** Where something floats that opens now, such as a menu: a dialog that a key opens meanwhile lies above it. */
+  zIndexForMenu = () => zIndexOf(this.#height, 5);
+
   /** Answers the layer's height and how to take it away. */
   add(layer: symbol) {
-    const level = (this.#latest.at(-1)?.level ?? -1) + 1;
+    const level = this.#height + 1;
     this.#open = this.#latest = [...this.#latest, { layer, level }];
     const remove = () => {
       this.#open = this.#latest = this.#latest.filter((open) => open.layer !== layer);

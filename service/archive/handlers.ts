@@ -25,7 +25,11 @@ import './waiting.ts';
 
 addQuickAction({ id: 'archive', permissions: ['archive-document'], family: 'archive:write' });
 
-const fileOf = ({ uploads }: CallContext) => uploads.find(({ field }) => field === 'file');
+function fileOf({ uploads }: CallContext) {
+  const file = uploads.find(({ field }) => field === 'file');
+  if (file?.size === 0) throw new Refusal(400, 'FILE_EMPTY', 'Nothing is in this file');
+  return file;
+}
 
 handle(archiveFile, (call) => {
   const { db, company, body } = call;

@@ -531,9 +531,9 @@ test('an invoice that can not be drawn holds up no other, and several are called
     "SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 3",
     { companyId: milica.companyId }
   );
-  db().run("UPDATE invoice_contents SET request_data = '{}' WHERE invoice_id = :id", invoices[0]);
   for (const { id: invoiceId } of invoices)
     emit(db(), 'invoice.issued', { companyId: milica.companyId, invoiceId });
+  db().run("UPDATE invoice_contents SET request_data = '{}' WHERE invoice_id = :id", invoices[0]);
   await gather(id);
   expect((await logs(id)).map(({ status, item_count: count }) => `${status} ${count}`).sort()).toEqual([
     'failed 1',

@@ -131,7 +131,9 @@ defineJob<{ id: number; caller: Caller }>(
 
 handle(disconnectGoogleWorkspace, ({ db, params }) => {
   const { id } = findGoogleWorkspace(db, params.workspaceId);
-  db.run("UPDATE drive_workspaces SET oauth_connection_id = NULL, sync_status = 'error' WHERE id = :id", {
-    id
-  });
+  db.run(
+    `UPDATE drive_workspaces SET oauth_connection_id = NULL, sync_status = 'error', sync_error = NULL
+     WHERE id = :id`,
+    { id }
+  );
 });

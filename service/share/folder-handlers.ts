@@ -11,7 +11,7 @@ import {
   type FolderShare
 } from '#contract/share-folders.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import { listCompanyAccess, nameOf, personName, personSql, type User } from '../core/access.ts';
+import { inNameOf, listCompanyAccess, nameOf, personName, personSql, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -242,9 +242,11 @@ handle(shareFolder, (call) => {
   return show(visit, offer);
 });
 
-handle(suggestFolderRecipients, ({ db, company }) => {
-  const people = db.all<{ name: string; email: string; company: string; company_id: string }>(
-    `SELECT ${personSql()} AS name, users.email, firms.name AS company, firms.id AS company_id
+handle(suggestFolderRecipients, (call) => {
+  const { db, company, query, now } = call;
+  const { row } = findNode(visitOf(call), query.node_id, share);
+  const people = db.all<{ id: string; name: string; email: string; company: string; company_id: string }>(
+    `SELECT users.id, ${personSql()} AS name, users.email, firms.name AS company, firms.id AS company_id
      FROM accountant_clients JOIN companies firms ON firms.id = accountant_id
      JOIN members ON members.company_id = firms.id JOIN users ON users.id = user_id
      WHERE client_id = :companyId AND accountant_clients.ended_at IS NULL ORDER BY members.created_at, members.id`,
@@ -253,7 +255,11 @@ handle(suggestFolderRecipients, ({ db, company }) => {
   const known = people.find(
     ({ email, company_id: id }) => findRecipient(db, email, company.id)?.company_id === id
   );
-  return known ? [{ name: known.name, email: known.email, company: known.company }] : [];
+  const caller = known && inNameOf(db, known.id);
+  if (!caller) return [];
+  const { name, email, company: firm } = known;
+  const held = visitOf({ db, caller, now }).viewer.rightsOn(row.id);
+  return [{ name, email, company: firm, held_mask: held?.mask ?? 0 }];
 });
 
 function checkMask(mask: number, held: number) {

@@ -424,12 +424,12 @@ test('what is sent to an address waits for nobody who has only registered with i
 
 test('a folder is proposed to the accountant by an address that can receive it', async () => {
   const owner = await milica();
-  const [accountant] = await owner.call(suggestFolderRecipients);
-  expect(accountant).toMatchObject({ name: 'Ana Kovač' });
   const { node } = await owner.call(createDriveFolder, {
     params: { nodeId: (await rootOf(owner)).root_node_id },
     body: { name: 'Za knjigovođu' }
   });
+  const [accountant] = await owner.call(suggestFolderRecipients, { query: { node_id: node.id } });
+  expect(accountant).toMatchObject({ name: 'Ana Kovač', held_mask: 7 });
   expect(
     await owner.call(shareFolder, { body: { node_id: node.id, email: accountant!.email, allow_mask: 1 } })
   ).toMatchObject({ target_company: { name: accountant!.company } });

@@ -214,6 +214,7 @@ walk('a name is changed from the menu, and the folders lead out of the trash', a
   await page.getByRole('heading', { name: 'Ugovori' }).waitFor();
   await page.goBack();
   await page.getByRole('heading', { name: 'Otpad' }).waitFor();
+  await page.locator('[aria-live=assertive]:visible', { hasText: 'Otpad' }).waitFor();
   await page.goBack();
   await item(page, 'konačno.txt').waitFor();
 });

@@ -26,7 +26,7 @@ walk('an operator sets a company up and gives it its people', async ({ open }) =
 
   await page.getByRole('button', { name: 'Radnje: Nikola Đukić' }).click();
   await page.getByRole('menuitem', { name: 'Ukloni' }).click();
-  const question = page.getByRole('alertdialog').or(page.getByRole('dialog'));
+  const question = page.getByRole('dialog');
   await question.getByRole('button', { name: 'Ukloni' }).click();
   await question.getByRole('alert').waitFor();
   await question.getByRole('button', { name: 'Odustani' }).click();

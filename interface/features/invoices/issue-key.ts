@@ -5,7 +5,7 @@
 export const onIssueKey = (issue: () => unknown) => (event: KeyboardEvent) => {
   if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.repeat) return;
   const field = event.target as HTMLElement;
-  if (field.closest?.('[role="dialog"], [role="alertdialog"]')) return;
+  if (field.closest?.('[role="dialog"]')) return;
   event.preventDefault();
   event.stopPropagation();
   // A field takes over what was typed when it is left.

@@ -172,7 +172,11 @@ export function bookForm(books: ArchiveBooks) {
         };
         if (id)
           return apiClient.call(updateArchiveBook, { params: { bookId: id }, body: { ...body, version } });
-        const created = await apiClient.call(createArchiveBook, { body });
+        const created = await apiClient.call(createArchiveBook, { body }).catch(async (error: unknown) => {
+          // A colleague may have begun the same year.
+          await books.load();
+          throw error;
+        });
         createdId = created.id;
         // The dialog stays until the book is filled. Closed sooner, it would leave a list without the new book behind.
         await synchronise(createdId).catch((error: unknown) => reportFailedDeed('errors.syncError', error));

@@ -15,7 +15,7 @@ import { Action } from '#core/action.svelte.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
-import { reportFailedDeed } from '#core/failures.ts';
+import { codeOf, reportFailedDeed } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -151,13 +151,18 @@ export class DisposalWizard {
     this.record = new DialogForm(newRecord(), {
       findFault,
       send: (form, operation_id) =>
-        apiClient.call(disposeOfEntries, {
-          body: {
-            ...bodyOf({ ...form, osnov: form.osnov || translate('zapisnici.osnovDefault') }),
-            item_ids: this.chosen,
-            operation_id
-          }
-        }),
+        apiClient
+          .call(disposeOfEntries, {
+            body: {
+              ...bodyOf({ ...form, osnov: form.osnov || translate('zapisnici.osnovDefault') }),
+              item_ids: this.chosen,
+              operation_id
+            }
+          })
+          .catch(async (error: unknown) => {
+            if (this.year && codeOf(error) === 'HAS_RECORD') await this.#leaveOutTaken(this.year);
+            throw error;
+          }),
       failures: archiveFailures,
       done: () => {
         reportSuccess(translate('zapisnici.wizardSuccess', { values: { count: this.chosen.length } }));
@@ -208,6 +213,12 @@ export class DisposalWizard {
       reportFailedDeed('errors.loadingData', error);
     }
   };
+
+  /** A colleague has put some of the entries on a record meanwhile. */
+  async #leaveOutTaken(year: number) {
+    this.items = await apiClient.call(listExpiredEntries, { query: { year } });
+    this.chosen = this.chosenItems.map(({ id }) => id);
+  }
 
   choose = (ids: string[], isChosen: boolean) => {
     const others = this.chosen.filter((id) => !ids.includes(id));

@@ -88,6 +88,7 @@ export class ArchiveWizard {
 
   /** Begins anew with another file. */
   chooseFile(file: File) {
+    if (file.size === 0) return reportError('contextMenu.reasons.empty');
     const { name, file: former } = this.draft;
     const isOwnName = name.trim() !== '' && name !== (former && titleOf(former));
     this.draft.name = isOwnName ? name : titleOf(file);

@@ -106,22 +106,28 @@ export class FolderAccess {
   change(entry: FolderAccessEntry, change: { allow_mask?: number; applies_to_children?: boolean }) {
     // The row shows the wish at once; a refusal brings back what holds.
     this.entries = this.entries.map((listed) => (listed === entry ? { ...entry, ...change } : listed));
-    return this.#withEntry(entry, 'driveAccess.notChanged', () =>
+    // He reads at every level: only what lies inside can be taken from him.
+    return this.#withEntry(entry, 'driveAccess.notChanged', change.applies_to_children === false, () =>
       apiClient.call(changeDriveGrant, { params: { nodeId: this.#nodeId, grantId: entry.id }, body: change })
     );
   }
 
   remove(entry: FolderAccessEntry) {
-    return this.#withEntry(entry, 'driveAccess.notRemoved', () =>
+    return this.#withEntry(entry, 'driveAccess.notRemoved', true, () =>
       apiClient.call(removeDriveGrant, { params: { nodeId: this.#nodeId, grantId: entry.id } })
     );
   }
 
-  async #withEntry(entry: FolderAccessEntry, failed: PlainMessageKey, work: () => Promise<unknown>) {
+  async #withEntry(
+    entry: FolderAccessEntry,
+    failed: PlainMessageKey,
+    isLess: boolean,
+    work: () => Promise<unknown>
+  ) {
     this.savingKey = keyOfEntry(entry);
     const isDone = await this.#change(failed, work);
     this.savingKey = '';
-    if (isDone) await this.#askForLinks(entry).catch(reportFailure);
+    if (isDone && isLess) await this.#askForLinks(entry).catch(reportFailure);
   }
 
   /** By links that he has made he would go on reading what he has lost. */

@@ -371,6 +371,8 @@ export class DriveBrowsing {
     this.#place.abort();
     this.#place = new AbortController();
     const known = this.items.find(({ id }) => id === scope.nodeId) ?? null;
+    // On the way up, the names are known.
+    const way = this.breadcrumb.slice(0, this.breadcrumb.findIndex(({ id }) => id === scope.nodeId) + 1);
     // What is typed before anything was shown is meant for what comes.
     if (this.#hasShown) this.searchQuery = '';
     this.#clear();
@@ -388,7 +390,7 @@ export class DriveBrowsing {
     this.loading = true;
     // Asked for first: the rows are what the user waits for.
     const filling = this.#fill(false);
-    void this.#loadPath();
+    void this.#loadPath(way);
     const isLoaded = await filling;
     const isGone = isRemembered && scope.nodeId && this.error && this.#scope.nodeId === scope.nodeId;
     return isGone ? this.navigate({ ...scope, nodeId: null }, { isLed: true }) : isLoaded;
@@ -468,7 +470,7 @@ export class DriveBrowsing {
     }
   }
 
-  async #loadPath() {
+  async #loadPath(way: Crumb[]) {
     const signal = AbortSignal.any([this.life.signal, this.#place.signal]);
     const { nodeId, sharedRootId, mountReturnWorkspaceId, mountReturnNodeId } = this.#scope;
     const home = this.isShared
@@ -482,6 +484,7 @@ export class DriveBrowsing {
     if (!nodeId) return;
     const known = this.folder;
     if (known) this.breadcrumb = [root, { id: nodeId, name: known.name }];
+    else if (way.length > 0) this.breadcrumb = way;
     const stepsTo = async (id: string) => {
       const path = await apiClient.call(getDriveBreadcrumb, { params: { nodeId: id }, signal });
       return path.filter((step) => step.id !== home?.root_node_id);
@@ -504,7 +507,8 @@ export class DriveBrowsing {
       ];
     } catch {
       // The list says why, if it fails too; without its path the folder is still of use.
-      if (!signal.aborted && !known) this.breadcrumb = [root, { id: nodeId, name: '…', unresolved: true }];
+      if (!signal.aborted && this.breadcrumb.at(-1)?.id !== nodeId)
+        this.breadcrumb = [root, { id: nodeId, name: '…', unresolved: true }];
     }
   }
 

@@ -7,7 +7,7 @@ import { bizniSoftLink } from './biznisoft-link.svelte.ts';
 import { countWaitingDeliveries } from './delivery-news.ts';
 import { countDriveNews } from './drive-news.ts';
 import { mailNews } from './mail-news.svelte.ts';
-import type { NavItem } from './model.ts';
+import { findCurrentEntry, type NavItem } from './model.ts';
 
 /** All that the sidebar can show, in its usual order. A page that is new in the application adds its entry here. */
 export const navigationRegistry: NavItem[] = [
@@ -304,6 +304,19 @@ export const navigationRegistry: NavItem[] = [
     ]
   }
 ];
+
+/** The settings lead there, and sometimes an old link of somebody who has no right to them. */
+const connections: NavItem = {
+  key: 'connections',
+  items: [
+    { key: 'sap', href: '/company/integrations/sap', permission: 'integrations-manage' },
+    { key: 'peppol', href: '/company/integrations/peppol', permission: 'integrations-manage' },
+    { key: 'microsoft365', href: '/company/integrations/microsoft365', permission: '*' }
+  ]
+};
+
+/** What decides who may open the page at an address. */
+export const entryAt = (address: string) => findCurrentEntry([...navigationRegistry, connections], address);
 
 function pagesOf(region: Region) {
   const entries = navigationRegistry.flatMap((section) => section.items ?? []);
