@@ -107,6 +107,12 @@ export const IncomingInvoiceDraft = Type.Object(
       Type.Array(Type.Object({ invoice_number: Type.String({ maxLength: 100 }) }), { maxItems: 500 })
     ),
     payment_means_code: Type.Optional(Type.String({ maxLength: 10 })),
+    /** What it has taken of advances, where it tells that by their tax. */
+    advances: Type.Optional(
+      Type.Array(Type.Object({ number: Type.String({ maxLength: 100 }), ...TaxGroup.properties }), {
+        maxItems: 500
+      })
+    ),
     confidence: Share,
     /** `CandidateWarningCode` values, or words. */
     warnings: Type.Array(Text, { maxItems: 1000 }),

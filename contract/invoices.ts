@@ -57,7 +57,9 @@ export const AppliedAdvance = Type.Object({
   invoice_number: Text,
   price: Type.Optional(Type.Number()),
   tax_category: Text,
-  tax: Type.Optional(Typed)
+  tax: Type.Optional(Typed),
+  /** By the word of an invoice that another program has written. */
+  is_told: Type.Optional(Type.Boolean())
 });
 
 /** An invoice that a credit or debit note corrects; without id when its number was typed by hand. */
@@ -180,8 +182,11 @@ export const InvoiceLink = Type.Object({
   doc_kind: Type.Enum(['invoice', 'DESPATCH', 'RECEIPT']),
   id: Id,
   number: Type.String(),
+  /** What an advance pays, or a note adds to the invoice that it corrects; a credit note takes off. */
   amount: nullable(Money),
-  currency: Type.String()
+  currency: Type.String(),
+  /** Of a note that corrects this invoice: whether it was neither cancelled nor refused. */
+  is_valid: Type.Optional(Type.Boolean())
 });
 export type InvoiceLink = Static<typeof InvoiceLink>;
 

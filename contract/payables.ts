@@ -2,7 +2,10 @@ import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing, operator } from './endpoint.ts';
 import { Day, Id, Instant, Money, nullable, OperationId } from './shapes.ts';
 
-/** The way of a received invoice into the accounts. "closed": rejected, or cancelled by its supplier. */
+/**
+ * The way of a received invoice into the accounts. "closed": rejected, or cancelled by its supplier; "reversal": so, too,
+ * but it was posted before, which somebody has to take back in the accounting system.
+ */
 export const payableStates = [
   'matching',
   'exception',
@@ -11,6 +14,7 @@ export const payableStates = [
   'posting',
   'posting_failed',
   'posted',
+  'reversal',
   'closed'
 ] as const;
 export type PayableState = (typeof payableStates)[number];
@@ -21,13 +25,20 @@ export const exceptionKinds = [
   'quantity_differs',
   'billed_before',
   'receipt_missing',
-  'posting_refused'
+  'posting_refused',
+  'posted_withdrawn'
 ] as const;
 export type ExceptionKind = (typeof exceptionKinds)[number];
 const Kind = Type.Enum([...exceptionKinds]);
 
 /** What can be done about an exception. "claim" takes it over; the others settle it, or look again. */
-export const remediationKinds = ['claim', 'accept_difference', 'recheck', 'retry_posting'] as const;
+export const remediationKinds = [
+  'claim',
+  'accept_difference',
+  'recheck',
+  'retry_posting',
+  'confirm_reversal'
+] as const;
 export type RemediationKind = (typeof remediationKinds)[number];
 const Remediation = Type.Enum([...remediationKinds]);
 
@@ -131,7 +142,8 @@ export const timelineKinds = [
   'posting_refused',
   'posting_retried',
   'posted',
-  'closed'
+  'closed',
+  'reversal_needed'
 ] as const;
 export type TimelineKind = (typeof timelineKinds)[number];
 

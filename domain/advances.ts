@@ -1,4 +1,4 @@
-import type { StatedTotals, TaxGroup } from './invoice-lines.ts';
+import { joinTaxGroups, type StatedTotals, type TaxGroup } from './invoice-lines.ts';
 import {
   exact,
   isAbove,
@@ -37,6 +37,11 @@ export type AdvanceDeduction<
   groups: DeductedGroup<Group>[];
 };
 
+const categoryOf = ({ tax_category: category }: AppliedAdvance) => category || 'S';
+
+export const isTaxedIn = ({ category, rate }: Pick<TaxGroup, 'category' | 'rate'>, advance: AppliedAdvance) =>
+  categoryOf(advance) === category && rounded(advance.tax) === rounded(rate);
+
 const difference = (from: Amount, amount: Amount) => rounded(minus(exact(from), exact(amount)));
 
 /** What stays to pay and to tax once the advances are taken off. */
@@ -54,10 +59,7 @@ export function computeAdvanceDeduction<Advance extends AppliedAdvance, Group ex
     deducted,
     payable: difference(totalToPay, deducted),
     groups: groups.map((group) => {
-      const own = applied.filter(
-        (advance) =>
-          (advance.tax_category || 'S') === group.category && rounded(advance.tax) === rounded(group.rate)
-      );
+      const own = applied.filter((advance) => isTaxedIn(group, advance));
       const usedBase = sumOf(own.map(({ price }) => price));
       const usedVat = sumOf(own.map(({ total, price }) => difference(total, price)));
       return {
@@ -67,6 +69,25 @@ export function computeAdvanceDeduction<Advance extends AppliedAdvance, Group ex
       };
     })
   };
+}
+
+/** What is left to tax. An advance at a rate that the invoice lacks lowers none of its groups, but stands beside them. */
+export function remainingGroups({ groups, applied }: AdvanceDeduction): TaxGroup[] {
+  const beside = applied.filter((advance) => !groups.some((group) => isTaxedIn(group, advance)));
+  return joinTaxGroups([
+    ...groups.map(({ category, rate, remainingBase, remainingVat }) => ({
+      category,
+      rate,
+      base: remainingBase,
+      tax: remainingVat
+    })),
+    ...beside.map((advance) => ({
+      category: categoryOf(advance),
+      rate: rounded(advance.tax),
+      base: difference(zero, advance.price),
+      tax: difference(advance.price, advance.total)
+    }))
+  ]);
 }
 
 /** An invoice can take no more of an advance than is left of it, nor more than it charges itself. */
@@ -90,6 +111,23 @@ export function takeFromAdvance<Rate extends Amount>(total: Amount, advance: Tak
   const { tax_category, tax, remaining_amount: left, remaining_net: net } = advance;
   const isLast = net !== undefined && rounded(total) === rounded(left);
   return { total: rounded(total), price: rounded(isLast ? net : withoutTax(total, tax)), tax_category, tax };
+}
+
+/**
+ * What an invoice of another program tells of the advances that it has taken, each at its own tax. Which of the books they
+ * are, is still to be found. Where they don't come to what was paid before, its sum alone can be relied on.
+ */
+export function advancesTold(told: readonly (TaxGroup & { number: string })[] = [], prepaid: Amount = 0) {
+  const advances = told.map(({ number, category, rate, base, tax }) => ({
+    id: '',
+    invoice_number: number,
+    total: sumOf([base, tax]),
+    price: base,
+    tax_category: category,
+    tax: String(rate),
+    is_told: true
+  }));
+  return sumOf(advances.map(({ total }) => total)) === rounded(prepaid) ? advances : [];
 }
 
 /** What was paid before an invoice, by its own word or by the advances that it takes. */

@@ -2,6 +2,7 @@ import {
   computeLine,
   computeTotals,
   joinTaxGroups,
+  mostRounded,
   type InvoiceTotals,
   type LineInput,
   type StatedTotals
@@ -87,9 +88,6 @@ export function totalsOfReviewed({ items, stated }: ReviewedSums): StatedTotals 
     payable: sumOf([own.payable, total_to_pay, -own.total_to_pay])
   };
 }
-
-/** Programs round line by line, or the whole. */
-const mostRounded = 0.05;
 
 type Reviewed = {
   client_firm_name: string;

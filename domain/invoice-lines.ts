@@ -162,6 +162,9 @@ export function withTaxCategory<Line extends LineInput>(
   return computeLine({ ...changed, quantity: isUsable ? line.quantity : 1 }, rules);
 }
 
+/** Sums of one invoice that differ by less are the same: programs round line by line, or the whole. */
+export const mostRounded = 0.05;
+
 /** What rounds the rest to whole coins. */
 export const roundingOf = ({ total_to_pay: total, prepaid, payable }: StatedTotals) =>
   sumOf([minus(exact(payable), exact(total)), prepaid]);

@@ -21,6 +21,11 @@ test.each([
     { total: 99.7, pdv: 24.93, total_to_pay: 124.63, prepaid: 0, payable: 125 }
   ],
   [
+    'the tax holds as it is told, also where the sum was rounded on its own',
+    invoice({ tax: 20, TaxExclusive: 100, TaxInclusive: 120.01, Payable: 120.01 }, line),
+    { total: 100, pdv: 20, total_to_pay: 120, payable: 120.01 }
+  ],
+  [
     'the shortest form leaves out what was paid before',
     invoice({ tax: 20, TaxExclusive: 100, TaxInclusive: 120, Payable: 40 }),
     { total_to_pay: 120, prepaid: 80, payable: 40 }
@@ -32,6 +37,24 @@ test.each([
   ]
 ])('the sums of e-invoices: %s', (_promise, xml, totals) => {
   expect(parseEInvoice(xml)!.totals).toMatchObject(totals);
+});
+
+test.each([
+  `<Invoice><UBLExtensions><UBLExtension><ExtensionContent><SrbDtExt><InvoicedPrepaymentAmount><ID>A-1</ID>
+    <TaxTotal><TaxSubtotal><TaxableAmount>4000</TaxableAmount><TaxAmount>760</TaxAmount><TaxCategory>
+    <Percent>19</Percent></TaxCategory></TaxSubtotal></TaxTotal></InvoicedPrepaymentAmount></SrbDtExt></ExtensionContent>
+    </UBLExtension></UBLExtensions>
+    <BillingReference><InvoiceDocumentReference><ID>R-7</ID></InvoiceDocumentReference></BillingReference></Invoice>`,
+  `<CrossIndustryInvoice><SupplyChainTradeTransaction><ApplicableHeaderTradeSettlement>
+    <InvoiceReferencedDocument><IssuerAssignedID>R-7</IssuerAssignedID></InvoiceReferencedDocument>
+    <SpecifiedAdvancePayment><PaidAmount>4760</PaidAmount><IncludedTradeTax><CalculatedAmount>760</CalculatedAmount>
+    <RateApplicablePercent>19</RateApplicablePercent></IncludedTradeTax><InvoiceSpecifiedReferencedDocument>
+    <IssuerAssignedID>A-1</IssuerAssignedID></InvoiceSpecifiedReferencedDocument></SpecifiedAdvancePayment>
+    </ApplicableHeaderTradeSettlement></SupplyChainTradeTransaction></CrossIndustryInvoice>`
+])('each advance is read with its own tax, in both standards', (xml) => {
+  const { advances, corrects } = parseEInvoice(xml)!;
+  expect(advances).toEqual([{ number: 'A-1', category: 'S', rate: 19, base: 4000, tax: 760 }]);
+  expect(corrects.map(({ number }) => number)).toEqual(['R-7', 'A-1']);
 });
 
 test('a credit note needs no code of its kind, and a day may name its time zone', () => {

@@ -1,4 +1,4 @@
-import { joinTaxGroups, type StatedTotals, type TaxGroup } from '#domain/invoice-lines.ts';
+import { joinTaxGroups, mostRounded, type StatedTotals, type TaxGroup } from '#domain/invoice-lines.ts';
 import { rounded, sumOf } from '#domain/money.ts';
 import { taxCategoryForRate } from '#domain/tax.ts';
 import { daysIn } from '../reading/days.ts';
@@ -98,6 +98,7 @@ type PartyField = 'name' | 'taxId' | 'registration' | 'address' | 'city' | 'zip'
 type Paths = Record<Field, string> & {
   party: Record<PartyField | 'endpoint' | 'ids', string>;
   corrected: Record<'number' | 'date', string>;
+  advance: Record<'number' | 'paid' | 'taxGroups', string>;
   taxGroup: Record<'base' | 'tax' | 'rate' | 'category' | 'reasonCode' | 'reason', string>;
   attachment: Record<'name' | 'content', string>;
   line: Record<
@@ -155,9 +156,10 @@ const ubl: Paths = {
     endpoint: 'EndpointID',
     ids: 'PartyIdentification/ID'
   },
-  corrects: `BillingReference/InvoiceDocumentReference|${serbianAdvances}`,
+  corrects: 'BillingReference/InvoiceDocumentReference',
   corrected: { number: 'ID', date: 'IssueDate' },
   advances: serbianAdvances,
+  advance: { number: 'ID', paid: '', taxGroups: 'TaxTotal/TaxSubtotal' },
   net: 'LegalMonetaryTotal/TaxExclusiveAmount',
   tax: 'TaxTotal/TaxAmount',
   gross: 'LegalMonetaryTotal/TaxInclusiveAmount',
@@ -239,7 +241,12 @@ const cii: Paths = {
   },
   corrects: `${settlement}/InvoiceReferencedDocument`,
   corrected: { number: 'IssuerAssignedID', date: 'FormattedIssueDateTime/DateTimeString' },
-  advances: '',
+  advances: `${settlement}/SpecifiedAdvancePayment`,
+  advance: {
+    number: 'InvoiceSpecifiedReferencedDocument/IssuerAssignedID',
+    paid: 'PaidAmount',
+    taxGroups: 'IncludedTradeTax'
+  },
   net: `${sums}/TaxBasisTotalAmount`,
   tax: `${sums}/TaxTotalAmount`,
   gross: `${sums}/GrandTotalAmount`,
@@ -350,16 +357,8 @@ export function parseEInvoice(xml: string): EInvoice | undefined {
     exemption: groups.map((group) => readExemption(group, paths.taxGroup)).find(Boolean) ?? '',
     seller: party('seller'),
     buyer: party('buyer'),
-    corrects: nodesAt(invoice, paths.corrects).map((corrected) => ({
-      number: textAt(corrected, paths.corrected.number),
-      date: readDay(textAt(corrected, paths.corrected.date))
-    })),
-    advances: nodesAt(invoice, paths.advances).flatMap((advance) =>
-      nodesAt(advance, paths.taxGroups).map((group) => ({
-        number: textAt(advance, paths.corrected.number),
-        ...readTaxGroup(group, paths.taxGroup)
-      }))
-    ),
+    corrects: readEarlier(invoice, paths),
+    advances: nodesAt(invoice, paths.advances).flatMap((advance) => readAdvance(advance, paths)),
     lines: [
       ...nodesAt(invoice, paths.lines).flatMap((line) => readLine(line, paths.line) ?? []),
       ...paths.extras
@@ -430,6 +429,26 @@ function readTaxGroup(group: XmlElement, paths: Paths['taxGroup']): TaxGroup {
   };
 }
 
+/** Not all programs name an advance among the earlier invoices, too. */
+function readEarlier(invoice: XmlElement, { corrects, corrected, advances, advance }: Paths) {
+  const named = nodesAt(invoice, corrects).map((earlier) => ({
+    number: textAt(earlier, corrected.number),
+    date: readDay(textAt(earlier, corrected.date))
+  }));
+  const taken = nodesAt(invoice, advances).map((node) => textAt(node, advance.number));
+  const isNew = (number: string) => number !== '' && !named.some((earlier) => earlier.number === number);
+  return [...named, ...[...new Set(taken)].filter(isNew).map((number) => ({ number, date: '' }))];
+}
+
+/** Germany's final invoices tell what was paid and the tax in it, but seldom the sum without it. */
+function readAdvance(advance: XmlElement, { advance: paths, taxGroup }: Paths): EInvoice['advances'] {
+  const groups = nodesAt(advance, paths.taxGroups).map((group) => readTaxGroup(group, taxGroup));
+  const [only] = groups;
+  const paid = numberAt(advance, paths.paid);
+  if (only && groups.length === 1 && paid !== undefined) only.base = sumOf([paid, -only.tax]);
+  return groups.map((group) => ({ number: textAt(advance, paths.number), ...group }));
+}
+
 /** Nothing for what names no sum. */
 function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined {
   const currency = textAt(invoice, paths.currency);
@@ -456,7 +475,10 @@ function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined
     (payable === undefined ? net && sumOf([net, tax]) : sumOf([payable, prepaid, -rounding]));
   if (gross === undefined) return;
   const total = rounded(net ?? gross);
-  const pdv = sumOf([gross, -total]);
+  // The tax holds as it is told, also where the sum was rounded on its own.
+  const reckoned = sumOf([gross, -total]);
+  const isTold = net !== undefined && tax !== undefined && Math.abs(sumOf([reckoned, -tax])) < mostRounded;
+  const pdv = isTold ? rounded(tax) : reckoned;
   if (groups.length === 0) {
     const rate = total && Math.round((pdv / total) * 100);
     groups.push({ rate, category: taxCategoryForRate(rate, ''), base: total, tax: pdv });
@@ -465,7 +487,7 @@ function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined
     groups: joinTaxGroups(groups),
     total,
     pdv,
-    total_to_pay: rounded(gross),
+    total_to_pay: sumOf([total, pdv]),
     prepaid: rounded(prepaid),
     payable: rounded(payable ?? sumOf([gross, -prepaid, rounding]))
   };
@@ -549,6 +571,7 @@ export function readEInvoice(xml: string): InvoiceReading | undefined {
     reference: said(invoice.reference),
     paymentMeans: invoice.paymentMeans,
     earlier: said(invoice.corrects.map(({ number }) => number)),
+    advances: said(invoice.advances),
     currency: said(invoice.currency),
     net: said(totals?.total),
     tax: said(totals?.pdv),

@@ -1,4 +1,4 @@
-import type { StatedTotals } from '#domain/invoice-lines.ts';
+import type { StatedTotals, TaxGroup } from '#domain/invoice-lines.ts';
 import { readDocument, type DocumentText, type ReadPage } from '../reading/read-document.ts';
 import type { UnreadableReason } from '../reading/unreadable.ts';
 import { findAmounts } from './amounts.ts';
@@ -36,6 +36,8 @@ export type InvoiceReading = {
   paymentMeans?: string;
   /** The numbers of the invoices that it corrects, or whose sums it takes off. */
   earlier?: Reading<string[]>;
+  /** What it has taken of each advance, by its tax. */
+  advances?: Reading<(TaxGroup & { number: string })[]>;
   /** A customer has written it in the recipient's name, whom it asks for nothing. */
   isOwnSale?: true;
   lines: LineReading[];

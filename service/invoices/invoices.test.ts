@@ -316,8 +316,13 @@ test('a credit note and the invoice that it corrects know of each other', async 
   expect(await create({ type: '381', ...period })).toMatchObject({ status: 'sent' });
   const note = await create({ type: '381', source_invoices: [source, source] });
   expect(note.links).toMatchObject([{ link_type: 'corrects', id, number }]);
-  const corrected = await milica.call(getInvoice, { params: { invoiceId: id } });
-  expect(corrected.links).toMatchObject([{ link_type: 'corrected_by', number: note.invoice_number }]);
+  const links = async () => (await milica.call(getInvoice, { params: { invoiceId: id } })).links;
+  const seen = { link_type: 'corrected_by', number: note.invoice_number, amount: `-${note.total_to_pay}` };
+  expect(await links()).toMatchObject([{ ...seen, is_valid: true }]);
+  await milica.call(stornoInvoice, {
+    body: { invoice_id: note.id, storno_number: 'ST-KO', reason: 'Greška' }
+  });
+  expect(await links()).toMatchObject([{ ...seen, is_valid: false }]);
 });
 
 test('a correction takes back what was charged', async () => {

@@ -6,6 +6,7 @@ import {
   type EInvoiceParty
 } from '#documents/invoices/e-invoice.ts';
 import { decodeText } from '#documents/reading/plain-text.ts';
+import { advancesTold } from '#domain/advances.ts';
 import { isInvoiceDay } from '#domain/incoming-invoices.ts';
 import { computeLine } from '#domain/invoice-lines.ts';
 import type { InvoiceType } from '#domain/invoice-types.ts';
@@ -60,7 +61,7 @@ export function readInvoiceXml(file: Uint8Array): ForeignInvoice | undefined {
         invoice_number: number,
         invoice_date: day(date)
       })),
-      applied_advances: advancesOf(read),
+      applied_advances: advancesTold(read.advances, read.totals?.prepaid),
       total_to_pay: read.totals?.total_to_pay
     },
     items: read.lines.map(itemOf),
@@ -79,19 +80,6 @@ const totalsOf = ({ kind, totals }: EInvoice) =>
   kind === 'advance' && totals
     ? { ...totals, prepaid: 0, payable: sumOf([totals.payable, totals.prepaid]) }
     : totals;
-
-/** Each with its own tax, where they come to what was paid before. Which of the books they are, is still to be found. */
-function advancesOf({ advances, totals }: EInvoice): InvoiceForm['applied_advances'] {
-  const taken = advances.map(({ number, category, rate, base, tax }) => ({
-    id: '',
-    invoice_number: number,
-    total: sumOf([base, tax]),
-    price: base,
-    tax_category: category,
-    tax: String(rate)
-  }));
-  return sumOf(taken.map(({ total }) => total)) === totals?.prepaid ? taken : [];
-}
 
 function typeOf({ kind }: EInvoice): InvoiceType {
   const types = { 'credit-note': '381', 'debit-note': '383', advance: '386', proforma: 'p380' } as const;

@@ -6,7 +6,12 @@ import type {
   InvoiceLink,
   StatusEvent
 } from '#contract/invoices.ts';
-import { isInvoiceCancelled, nextAction } from '#domain/invoice-status.ts';
+import {
+  isInvoiceCancelled,
+  nextAction,
+  type ExchangeStatus,
+  type InvoiceStatus
+} from '#domain/invoice-status.ts';
 import { fromCents, moneyText } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { sellerOf } from './seller.ts';
@@ -25,7 +30,10 @@ type LinkRow = {
   from_number: string;
   from_date: string;
   from_currency: string;
-  from_exchange: string;
+  from_exchange: ExchangeStatus;
+  from_status: InvoiceStatus;
+  from_type: string;
+  from_total: number;
   to_number: string | null;
   to_date: string | null;
 };
@@ -41,7 +49,8 @@ export function toInvoices(db: Database, rows: InvoiceRow[]): Invoice[] {
   const links = db.all<LinkRow>(
     `SELECT link_type, invoice_id, target_kind, target_id, target_number, amount,
        origin.invoice_number AS from_number, origin.invoice_date AS from_date, origin.currency AS from_currency,
-       origin.e_invoice_status AS from_exchange, target.invoice_number AS to_number, target.invoice_date AS to_date
+       origin.e_invoice_status AS from_exchange, origin.status AS from_status, origin.type AS from_type,
+       origin.total_to_pay AS from_total, target.invoice_number AS to_number, target.invoice_date AS to_date
      FROM (SELECT id FROM invoice_links WHERE invoice_id IN (SELECT value FROM json_each(:ids))
            UNION SELECT id FROM invoice_links
            WHERE target_kind = 'invoice' AND target_id IN (SELECT value FROM json_each(:ids))) AS found
@@ -138,8 +147,9 @@ function summarise(row: InvoiceRow, links: LinkRow[], advance?: AdvanceRow): Adv
 
 function toLink(row: InvoiceRow, link: LinkRow): InvoiceLink {
   const isOwn = link.invoice_id === row.id;
+  if (link.link_type === 'corrects' && !isOwn) return toNote(link);
   return {
-    link_type: link.link_type === 'corrects' && !isOwn ? 'corrected_by' : link.link_type,
+    link_type: link.link_type,
     doc_kind: isOwn ? link.target_kind : 'invoice',
     id: isOwn ? link.target_id : link.invoice_id,
     number: isOwn ? (link.to_number ?? link.target_number) : link.from_number,
@@ -147,6 +157,19 @@ function toLink(row: InvoiceRow, link: LinkRow): InvoiceLink {
     currency: link.from_currency
   };
 }
+
+/** What corrects an invoice, as that sees it. */
+const toNote = (link: LinkRow): InvoiceLink => ({
+  link_type: 'corrected_by',
+  doc_kind: 'invoice',
+  id: link.invoice_id,
+  number: link.from_number,
+  amount: money(link.from_type === '381' ? -link.from_total : link.from_total),
+  currency: link.from_currency,
+  is_valid:
+    link.from_exchange !== 'Rejected' &&
+    !isInvoiceCancelled({ status: link.from_status, e_invoice_status: link.from_exchange })
+});
 
 /** Why the buyer has rejected, for those of the rows that he has. */
 function readRefusals(db: Database, rows: InvoiceRow[]) {

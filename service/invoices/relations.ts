@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { InvoiceForm } from '#contract/invoices.ts';
 import { isPaidOnTheSpot } from '#domain/advances.ts';
-import { fromCents, sumOf, toCents, type Amount } from '#domain/money.ts';
+import { fromCents, sumOf, toCents } from '#domain/money.ts';
 import { defineStep, type Database } from '../core/database.ts';
 import { defineJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
@@ -85,8 +85,8 @@ export function takePrepaid(
        AND +type = '380' AND +status IN ('not_sef', 'received') AND e_invoice_id IS NULL AND prepaid > 0 AND rest > 0
        -- Of some received ones, what they name is still to be read.
        AND means IS NOT NULL
-     -- As they were numbered, in whatever order the files came.
-     ORDER BY named = '[]', invoice_date, length(invoice_number), invoice_number`,
+     -- Whoever tells what he took of each comes first; then as they were numbered, in whatever order the files came.
+     ORDER BY coalesce(json_array_length(request_data, '$.invoice.applied_advances'), 0) = 0, named = '[]', invoice_date, length(invoice_number), invoice_number`,
     values
   );
   for (const { id, invoice_date: day, currency, rest, means, payable, ...invoice } of invoices) {
@@ -100,7 +100,7 @@ export function takePrepaid(
           ? named.includes(advance.invoice_number)
           : advance.is_imported && advance.invoice_date <= day)
     );
-    take(db, id, fromCents(rest), meant, at);
+    take(db, { id, rest, isLate }, meant, at);
   }
 }
 
@@ -129,33 +129,45 @@ export function keepReferences(
   );
 }
 
-function take(db: Database, id: string, rest: Amount, meant: Named[], at: string) {
+type Taker = { id: string; rest: number; isLate: boolean };
+
+function take(db: Database, { id, rest, isLate }: Taker, meant: Named[], at: string) {
   const { invoice, stated } = readContents(db, id);
   const known = invoice.applied_advances ?? [];
-  // What the invoice itself tells of an advance holds, whichever invoice was the first to take from it.
-  const toldOf = ({ invoice_number: number }: Named) =>
-    known.filter((advance) => !advance.id && advance.invoice_number === number);
-  const deductions = known.some((advance) => !advance.id)
-    ? meant.flatMap((advance) => findHeld(db, sumOf(toldOf(advance).map(({ total }) => total)), [advance]))
-    : findHeld(db, rest, meant);
+  const isTold = known.some((advance) => advance.is_told || !advance.id);
+  /** Of what the invoice itself tells of an advance, which holds also where others have left less. */
+  const untaken = (advance: Named) => {
+    const told = known.filter((part) => !part.id && part.invoice_number === advance.invoice_number);
+    return toCents(sumOf(told.map(({ total }) => total))) - takenOf(db, id, advance);
+  };
+  const deductions = isTold
+    ? meant.flatMap((advance) => findHeld(db, fromCents(untaken(advance)), [advance]))
+    : findHeld(db, fromCents(rest), meant);
   if (!stated || deductions.length === 0) return;
-  const found = deductions.flatMap((deduction) => {
-    const told = toldOf(deduction.advance);
-    // Less where somebody else has taken of it since.
-    return toCents(sumOf(told.map(({ total }) => total))) === deduction.cents
-      ? told.map((part) => ({ ...part, id: deduction.advance.id }))
-      : describeDeduction(db, deduction);
-  });
-  const isFound = (number?: string) => deductions.some(({ advance }) => advance.invoice_number === number);
-  const applied = [...known.filter((advance) => advance.id || !isFound(advance.invoice_number)), ...found];
-  db.run(
-    `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.applied_advances', json(:applied))
-     WHERE invoice_id = :id`,
-    { id, applied: JSON.stringify(applied) }
-  );
-  db.update('invoices', id, { total_amount: amountsOfStated(stated, applied).totalAmount });
+  // What came before its advance may be posted already, and stays as it was read.
+  if (!isLate) {
+    const whole = deductions.filter(({ advance, cents }) => untaken(advance) === cents);
+    const idOf = (number?: string) =>
+      whole.find(({ advance }) => advance.invoice_number === number)?.advance.id;
+    const applied = isTold
+      ? known.map((part) => ({ ...part, id: part.id || (idOf(part.invoice_number) ?? '') }))
+      : [...known, ...deductions.map((deduction) => describeDeduction(db, deduction))];
+    db.run(
+      `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.applied_advances', json(:applied))
+       WHERE invoice_id = :id`,
+      { id, applied: JSON.stringify(applied) }
+    );
+    db.update('invoices', id, { total_amount: amountsOfStated(stated, applied).totalAmount });
+  }
   for (const { advance, cents } of deductions) applyAdvance(db, id, advance.id, cents, at);
 }
+
+const takenOf = (db: Database, invoiceId: string, { id: advanceId }: Named) =>
+  db.one<{ cents: number }>(
+    `SELECT coalesce(SUM(amount), 0) AS cents FROM invoice_links
+     WHERE invoice_id = :invoiceId AND target_id = :advanceId AND link_type = 'advance_applied'`,
+    { invoiceId, advanceId }
+  )!.cents;
 
 const earlierImportsJob = 'RELATIONS_OF_IMPORTED_INVOICES';
 

@@ -114,7 +114,7 @@ export function writeInvoiceXml(
       element('cac:PayeeFinancialAccount', [element('cbc:ID', seller.account_number)])
     ]),
     ...discountOfAll(),
-    taxTotal(totals.groups),
+    taxTotal(totals.groups, totals.pdv),
     monetaryTotal(),
     ...items.map((item, index) => line(item, index))
   ];
@@ -125,9 +125,9 @@ export function writeInvoiceXml(
   };
   return `<?xml version="1.0" encoding="UTF-8"?>\n${element(root, body, namespaces) as string}`;
 
-  function taxTotal(groups: TaxGroup[]) {
+  function taxTotal(groups: TaxGroup[], whole = sumOf(groups.map(({ tax }) => tax))) {
     return element('cac:TaxTotal', [
-      amount('cbc:TaxAmount', sumOf(groups.map(({ tax }) => tax))),
+      amount('cbc:TaxAmount', whole),
       ...groups.map((group) =>
         element('cac:TaxSubtotal', [
           amount('cbc:TaxableAmount', group.base),

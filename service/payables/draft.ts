@@ -4,7 +4,7 @@ import type { Region } from '#contract/shapes.ts';
 import { splitPrepaid } from '#domain/advances.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import type { ExpenseCategory } from '#domain/expense-categories.ts';
-import { computeTotals, roundingOf, type StatedTotals } from '#domain/invoice-lines.ts';
+import { computeTotals, type StatedTotals } from '#domain/invoice-lines.ts';
 import { isCorrectionNote, takesAdvances } from '#domain/invoice-types.ts';
 import {
   exact,
@@ -16,6 +16,7 @@ import {
   toNumber,
   type Amount
 } from '#domain/money.ts';
+import { isUnitOfServices } from '#domain/units.ts';
 import type { Database } from '../core/database.ts';
 import { expenseCategoryOf } from '../invoices/expense-category.ts';
 import { readContents, type InvoiceRow } from '../invoices/store.ts';
@@ -27,8 +28,8 @@ import { isWithdrawn, type CaseRow } from './store.ts';
 /** In cents; below zero it stands on the other side. */
 type Entry = { account: Account; cents: number };
 
-/** What is charged by time is a service, whatever it is called. */
-const unitsOfTime = ['MIN', 'HUR', 'DAY', 'WEE', 'MON', 'ANN'];
+/** Hours of work are none of these, whatever their name or the rest of the invoice says. */
+const things: (ExpenseCategory | '')[] = ['', 'goods', 'materials', 'equipment', 'fuel', 'office'];
 
 /** The posting of an invoice: what it was spent on and its tax, against what is owed to the supplier. */
 export function draftPosting(db: Database, row: CaseRow): ApDraft {
@@ -51,31 +52,28 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
   const costs = new Entries();
   const taxes = new Entries();
   const averageDiscount = invoice.is_foreign ? form.average_discount : undefined;
-  const charged = minus(exact(100), exact(averageDiscount));
+  const remaining = minus(exact(100), exact(averageDiscount));
   for (const item of items) {
     const cost = isAdvance ? chart.advances : accountOf(item, invoice, chart);
-    costs.add(cost, toCents(percentOf(exact(item.total), charged)));
+    costs.add(cost, toCents(percentOf(exact(item.total), remaining)));
     // Nobody gives back here what another country has taken.
-    if (isAbroad) taxes.add(cost, toCents(percentOf(exact(item.pdv), charged)));
+    if (isAbroad) taxes.add(cost, toCents(percentOf(exact(item.pdv), remaining)));
   }
-  if (!isAbroad) {
-    const isDomestic = company.region === 'rs' && !invoice.is_foreign;
-    const { groups } = stated ?? computeTotals(items, { isDomestic, averageDiscount });
-    for (const { rate, tax } of groups) taxes.add(taxAccount(rate, isAdvance), toCents(tax));
-  }
+  const isDomestic = company.region === 'rs' && !invoice.is_foreign;
+  const { groups, pdv } = stated ?? computeTotals(items, { isDomestic, averageDiscount });
+  if (!isAbroad) for (const { rate, tax } of groups) taxes.add(taxAccount(rate, isAdvance), toCents(tax));
   // What was paid before leaves the advances, and so does its tax where an advance invoice had brought that.
   const paid = new Entries();
-  const takenOff = paidBefore(db, invoice, form, stated).map(({ total, price = total, tax, isInvoiced }) => {
+  let charged = asked;
+  for (const { total, price = total, tax, isInvoiced } of paidBefore(db, invoice, form, stated)) {
     const [net, all] = [toCents(price), toCents(total)];
     paid.add(chart.advances, net);
     paid.add(isInvoiced && !isAbroad ? taxAccount(tax, true) : chart.advances, all - net);
-    return { net, tax: all - net };
-  });
-  const sumOf = (part: 'net' | 'tax') => takenOff.reduce((sum, paidPart) => sum + paidPart[part], 0);
-  // What rounds the sum to whole coins is no tax.
-  const rounding = stated ? toCents(roundingOf(stated)) : 0;
-  costs.comeTo(invoice.total_amount + sumOf('net') + rounding);
-  taxes.comeTo(asked - invoice.total_amount + sumOf('tax') - rounding);
+    charged += all;
+  }
+  // The tax is what the invoice says; what rounds the sum to whole coins is none.
+  taxes.comeTo(toCents(pdv));
+  costs.comeTo(charged - toCents(pdv));
 
   const owed = isAbroad ? chart.foreignSuppliers : chart.suppliers;
   const booked = new Entries();
@@ -103,37 +101,39 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
 
 /**
  * The advances that the invoice has taken, and what else was paid before. Its tax came with an advance invoice, too, if it
- * names one that isn't in the books; otherwise it was paid by card or in cash.
+ * names one that isn't in the books, or those that are come to as much; otherwise it was paid by card or in cash.
  */
 function paidBefore(db: Database, invoice: InvoiceRow, form: InvoiceForm, stated?: StatedTotals) {
   const { applied_advances: known = [] } = form;
-  const isInvoiced = takesAdvances(invoice.type) && typesOfNamed(db, invoice, form).includes(undefined);
+  const named = takesAdvances(invoice.type) ? findNamed(db, invoice, form) : [];
+  const isInvoiced =
+    named.includes(undefined) ||
+    named.reduce((sum, advance) => sum + (advance?.amount ?? 0), 0) >= invoice.prepaid;
   return [
     ...known.map((advance) => ({ ...advance, isInvoiced: true })),
     ...(stated ? splitPrepaid(stated, known) : []).map((part) => ({ ...part, isInvoiced }))
   ];
 }
 
-/** Of the supplier's earlier invoices that this one names; nothing for those that aren't in the books. */
-const typesOfNamed = (
+/** The supplier's earlier invoices that this one names, and what came in as advances; nothing for those that aren't in the books. */
+const findNamed = (
   db: Database,
   { company_id, client_pib, client_sort_name }: InvoiceRow,
   { source_invoices: named = [] }: InvoiceForm
 ) =>
-  named.map(
-    ({ invoice_number: number }) =>
-      db.one<Pick<InvoiceRow, 'type'>>(
-        `SELECT type FROM invoices
-         WHERE company_id = :company_id AND sales_type = 'purchase' AND invoice_number = :number
-           AND client_pib = :client_pib AND (client_pib <> '' OR client_sort_name = :client_sort_name)`,
-        { company_id, client_pib, client_sort_name, number }
-      )?.type
+  named.map(({ invoice_number: number }) =>
+    db.one<Pick<InvoiceRow, 'type'> & { amount: number | null }>(
+      `SELECT type, amount FROM invoices LEFT JOIN advances ON invoice_id = id
+       WHERE company_id = :company_id AND sales_type = 'purchase' AND invoice_number = :number
+         AND client_pib = :client_pib AND (client_pib <> '' OR client_sort_name = :client_sort_name)`,
+      { company_id, client_pib, client_sort_name, number }
+    )
   );
 
 /** A credit or debit note over an advance changes what was paid in advance, and no cost. */
 const correctsAdvance = (db: Database, invoice: InvoiceRow, form: InvoiceForm) =>
   isCorrectionNote(invoice.type) &&
-  (form.odobrenje_type === 'avans' || typesOfNamed(db, invoice, form).includes('386'));
+  (form.odobrenje_type === 'avans' || findNamed(db, invoice, form).some((named) => named?.type === '386'));
 
 /** Everything that came past the exchange is marked as foreign, also what a supplier at home has sent by mail. */
 function comesFromAbroad({ client_country: country, is_foreign: isForeign }: InvoiceRow, own: string) {
@@ -143,8 +143,8 @@ function comesFromAbroad({ client_country: country, is_foreign: isForeign }: Inv
 
 function accountOf(item: InvoiceItem, invoice: InvoiceRow, { expenses, otherServices }: typeof charts.rs) {
   const category = expenseCategoryOf([item]) || (invoice.expense_category as ExpenseCategory | '');
-  if (category) return expenses[category];
-  return unitsOfTime.includes(item.jm) ? otherServices : expenses.materials;
+  if (isUnitOfServices(item.jm) && things.includes(category)) return otherServices;
+  return expenses[category || 'materials'];
 }
 
 /** What is booked, by account. */
@@ -174,9 +174,10 @@ function rowOf([account, name]: Account, cents: number): DraftRow {
 }
 
 function findReasons(db: Database, row: CaseRow, isBalanced: boolean): BlockingReason[] {
-  if (row.state === 'posting' || row.state === 'posted') return ['already_confirmed'];
+  if (['posting', 'posted', 'reversal'].includes(row.state)) return ['already_confirmed'];
+  // Whatever else is missing needn't be done any more.
+  if (isWithdrawn(db, row)) return ['invoice_withdrawn'];
   const reasons: BlockingReason[] = [];
-  if (isWithdrawn(db, row)) reasons.push('invoice_withdrawn');
   if (openExceptions(db, row.id).length > 0) reasons.push('open_exceptions');
   else if (row.state !== 'awaiting_approval') reasons.push('not_submitted');
   if (!isBalanced) reasons.push('amounts_differ');

@@ -1,4 +1,4 @@
-import type { ApException, ApExceptionDetail, RemediationKind } from '#contract/payables.ts';
+import type { ApException, ApExceptionDetail, ExceptionKind, RemediationKind } from '#contract/payables.ts';
 import { fromCents, moneyText } from '#domain/money.ts';
 import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -118,13 +118,13 @@ function remediationsOf(db: Database, row: Listed, people: People): RemediationK
   if (row.resolved_at !== null || row.state === 'closed' || row.state === 'posting') return [];
   const isFree = people.userId !== undefined && !turnOf(db, row, people).waits_for_me;
   const claim: RemediationKind[] = isFree ? ['claim'] : [];
-  return [
-    ...claim,
-    ...(row.kind === 'posting_refused'
-      ? (['retry_posting'] as const)
-      : (['accept_difference', 'recheck'] as const))
-  ];
+  return [...claim, ...(ownRemediations[row.kind] ?? ['accept_difference', 'recheck'])];
 }
+
+const ownRemediations: Partial<Record<ExceptionKind, RemediationKind[]>> = {
+  posting_refused: ['retry_posting'],
+  posted_withdrawn: ['confirm_reversal']
+};
 
 export function remedy(
   db: Database,
@@ -144,6 +144,9 @@ export function remedy(
     retryPosting(db, row, cause);
   } else if (kind === 'recheck') {
     matchCase(db, row, cause);
+  } else if (kind === 'confirm_reversal') {
+    resolve(db, exception, cause);
+    changeCase(db, row, { state: 'closed' });
   } else {
     resolve(db, exception, cause, true);
     if (openExceptions(db, row.id).length > 0) return;

@@ -30,6 +30,8 @@ export function toCase(db: Database, row: Listed, people: People): ApCase {
   };
 }
 
+/** Nothing, where only the posting is still to be taken back. */
+const owed = "iif(state = 'reversal', 0, amount)";
 const money = (cents: number) => moneyText(fromCents(cents));
 
 type Query = { state?: PayableState; mine?: boolean; q?: string; offset?: number; limit?: number };
@@ -46,7 +48,8 @@ export function listCases(db: Database, companyId: string, people: People, query
     { ...values, limit, offset }
   );
   const sums = db.all<{ currency: string; open: number; due_soon: number; count: number }>(
-    `SELECT currency, COUNT(*) AS count, SUM(amount) AS open, SUM(iif(due_date <> '' AND due_date <= :soon, amount, 0)) AS due_soon
+    `SELECT currency, COUNT(*) AS count, SUM(${owed}) AS open,
+       SUM(iif(due_date <> '' AND due_date <= :soon, ${owed}, 0)) AS due_soon
      FROM ap_cases WHERE ${where} AND is_open = 1 GROUP BY currency ORDER BY count DESC`,
     { ...values, soon: parseDate(dayOf(now)).add({ days: 7 }).toString() }
   );

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
-import type { ExceptionKind } from '#contract/payables.ts';
+import type { ExceptionKind, TimelineKind } from '#contract/payables.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
@@ -93,6 +93,11 @@ export function matchCase(db: Database, row: CaseRow, cause: Cause) {
   return state === row.state ? row : changeCase(db, row, { state });
 }
 
+const ownEvents: Partial<Record<ExceptionKind, TimelineKind>> = {
+  posting_refused: 'posting_refused',
+  posted_withdrawn: 'reversal_needed'
+};
+
 export function raise(db: Database, row: Pick<CaseRow, 'id'>, finding: Finding, cause: Cause) {
   const id = newId();
   db.insert('ap_exceptions', {
@@ -105,7 +110,7 @@ export function raise(db: Database, row: Pick<CaseRow, 'id'>, finding: Finding, 
   recordEvent(
     db,
     row.id,
-    finding.kind === 'posting_refused' ? 'posting_refused' : 'exception_found',
+    ownEvents[finding.kind] ?? 'exception_found',
     { at: cause.at },
     noteOf(finding.kind, finding.item_name || finding.actual || finding.expected, id)
   );

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { createInvoice, decideInvoice, type InvoiceItem } from '#contract/invoices.ts';
+import { createInvoice, decideInvoice, stornoInvoice, type InvoiceItem } from '#contract/invoices.ts';
 import {
   confirmPayableDraft,
   getPayableCase,
@@ -364,7 +364,7 @@ test('what the company rejects is neither approved nor posted', async () => {
 
 test.each([
   ['unavailable', 'closed', 0],
-  ['lose-answer', 'posted', 1]
+  ['lose-answer', 'reversal', 1]
 ] as const)(
   'rejected while accounting was out of reach (%s), an invoice ends as %s',
   async (kind, state, documents) => {
@@ -383,6 +383,34 @@ test.each([
     expect(postedOf(body.operation_id)).toHaveLength(documents);
   }
 );
+
+test('what is withdrawn after its posting waits until somebody has reversed that', async () => {
+  const params = await sell(1000);
+  const goran = await buyer();
+  const { call } = goran;
+  await confirm(goran, params);
+  const { posting, invoice_number: q } = await until(goran, params, 'posted');
+  await reject(goran, params);
+
+  const seller = await person('nikola.djukic', 'Sava');
+  const { id } = db().one<{ id: string }>(
+    "SELECT id FROM invoices WHERE sales_type = 'sales' AND invoice_number = :q",
+    { q }
+  )!;
+  await seller.call(stornoInvoice, { body: { invoice_id: id, storno_number: `S-${q}`, reason: 'Odbijena' } });
+  const { state, exceptions } = await call(getPayableCase, { params });
+  expect(state).toBe('reversal');
+  expect(exceptions).toMatchObject([
+    { actual: posting!.document_number, remediations: ['claim', 'confirm_reversal'] }
+  ]);
+  expect((await call(listPayableCases, { query: { q } })).sums).toMatchObject([{ open: '0.00' }]);
+
+  await call(remedyPayableException, {
+    params: { exceptionId: exceptions[0]!.id },
+    body: { kind: 'confirm_reversal', operation_id: wish() }
+  });
+  expect(await call(getPayableCase, { params })).toMatchObject({ state: 'closed', exceptions: [] });
+});
 
 test('credit notes lower what is owed, and only what has a due date is due soon', async () => {
   const { call } = await buyer();
@@ -454,6 +482,24 @@ test('an advance and its tax are booked apart, and leave again with the invoice 
     '150 0.00 12000.00',
     '272 0.00 2400.00',
     '435 2400.00 0.00'
+  ]);
+});
+
+test('hours of work are a service, whatever their name and the other lines say', async () => {
+  const names = ['Hidraulično ulje', 'Nadzor radova', 'Rad pumpe'].map((name) => ({ name, sifra: '' }));
+  const params = await sell(1000, [1, 2, 3], {}, names);
+  // Imported invoices keep their units as they are printed.
+  db().run(
+    `UPDATE invoice_contents SET request_data = json_set(request_data, '$.items[1].jm', 'Std.', '$.items[2].jm', 'days')
+     WHERE invoice_id = (SELECT invoice_id FROM ap_cases WHERE id = :caseId)`,
+    params
+  );
+  const { rows } = await (await buyer()).call(previewPayableDraft, { params });
+  expect(rows).toMatchObject([
+    { account: '101', debit: '1000.00' },
+    { account: '539', debit: '5000.00' },
+    { account: '270' },
+    { account: '435' }
   ]);
 });
 

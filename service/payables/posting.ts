@@ -1,9 +1,10 @@
-import type { ApDraft } from '#contract/payables.ts';
+import type { ApDraft, ExceptionKind } from '#contract/payables.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
 import { AccountingUnavailable, findPosted, postDocument } from './accounting.ts';
+import type { Finding } from './compare.ts';
 import { noteOf, occurAgain, openExceptions, raise, resolve } from './matching.ts';
 import './notices.ts';
 import { changeCase, isWithdrawn, recordEvent, type CaseRow, type Cause } from './store.ts';
@@ -134,8 +135,25 @@ export function settle(db: Database, id: string, number: string, attempts: numbe
     { at },
     { note: number, references: [{ type: 'accounting_document', id: number }] }
   );
-  changeCase(db, find(db, id), { state: 'posted' });
+  const row = changeCase(db, find(db, id), { state: 'posted' });
+  if (isWithdrawn(db, row)) askForReversal(db, row, at);
 }
+
+/** Nobody owes what was withdrawn after its posting, and only the accounting system can take that back. */
+export function askForReversal(db: Database, row: CaseRow, at: string) {
+  raise(db, row, findingOf('posted_withdrawn', findPosting(db, row.id)!.document_number), { at });
+  changeCase(db, row, { state: 'reversal' });
+}
+
+/** What concerns the whole invoice. */
+const findingOf = (kind: ExceptionKind, actual: string): Finding => ({
+  kind,
+  line: null,
+  item_name: '',
+  expected: '',
+  actual,
+  difference: null
+});
 
 export function refuse(db: Database, id: string, code: string, attempts: number, at: string) {
   updatePosting(db, id, {
@@ -145,19 +163,11 @@ export function refuse(db: Database, id: string, code: string, attempts: number,
     attempt_error: code,
     last_error_code: code
   });
-  const finding = {
-    kind: 'posting_refused',
-    line: null,
-    item_name: '',
-    expected: '',
-    actual: code,
-    difference: null
-  } as const;
   const known = openExceptions(db, id).find(({ kind }) => kind === 'posting_refused');
   if (known) {
     occurAgain(db, known, code, at);
     recordEvent(db, id, 'posting_refused', { at }, noteOf('posting_refused', code, known.id));
-  } else raise(db, { id }, finding, { at });
+  } else raise(db, { id }, findingOf('posting_refused', code), { at });
   const row = changeCase(db, find(db, id), { state: 'posting_failed' });
   const userId = findPosting(db, id)?.approver_id ?? undefined;
   emit(db, 'payable.refused', { companyId: row.company_id, caseId: id, userId });

@@ -4,7 +4,8 @@ import type { InvoiceRow } from '../invoices/store.ts';
 import '../invoices/tables.ts';
 import { keepNamed } from './deliveries.ts';
 import { startMatching } from './matching.ts';
-import { openCase } from './store.ts';
+import { askForReversal } from './posting.ts';
+import { openCase, type CaseRow } from './store.ts';
 
 defineTables('payables', [
   `CREATE TABLE ap_cases (
@@ -94,6 +95,14 @@ defineStep(
   `ALTER TABLE ap_exceptions ADD COLUMN is_accepted INTEGER NOT NULL DEFAULT 0;
    UPDATE ap_exceptions SET is_accepted = 1 WHERE resolved_at IS NOT NULL;`
 );
+
+defineStep('2027-01-19 payables: what was withdrawn after its posting is to be reversed', (db) => {
+  const rows = db.all<CaseRow>(
+    `SELECT ap_cases.* FROM ap_cases JOIN invoices ON invoices.id = invoice_id
+     WHERE state = 'posted' AND e_invoice_status IN ('Rejected', 'Storno')`
+  );
+  for (const row of rows) askForReversal(db, row, new Date().toISOString());
+});
 
 /** The accounting system's own books, which no company's records reach into. */
 defineTables('accounting', [

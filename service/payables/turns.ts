@@ -29,7 +29,7 @@ const nameOf = (db: Database, id: string) =>
     id
   })?.name ?? '';
 
-const waitForReaders: PayableState[] = ['exception', 'ready', 'posting_failed'];
+const waitForReaders: PayableState[] = ['exception', 'ready', 'posting_failed', 'reversal'];
 
 type Waiting = Pick<CaseRow, 'state' | 'assignee_id'>;
 
@@ -56,9 +56,9 @@ export function turnOf(db: Database, row: Waiting, people: People) {
 export function mineOnly({ readers, userId = '', mayDecide }: People) {
   const isOnlyReader = readers.length === 1 && readers[0]!.id === userId;
   const taken = isOnlyReader ? 'coalesce(assignee_id, :userId)' : 'assignee_id';
+  const states = waitForReaders.map((state) => `'${state}'`).join();
   // The states come first, so that the index finds the cases.
   return mayDecide
-    ? `state IN ('exception', 'ready', 'posting_failed', 'awaiting_approval')
-       AND (state = 'awaiting_approval' OR ${taken} = :userId)`
-    : `state IN ('exception', 'ready', 'posting_failed') AND ${taken} = :userId`;
+    ? `state IN (${states}, 'awaiting_approval') AND (state = 'awaiting_approval' OR ${taken} = :userId)`
+    : `state IN (${states}) AND ${taken} = :userId`;
 }

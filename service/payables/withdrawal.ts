@@ -2,7 +2,7 @@ import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import '../exchange/clock.ts';
 import '../invoices/events.ts';
-import { findPosting, retryPosting, unavailable } from './posting.ts';
+import { askForReversal, findPosting, retryPosting, unavailable } from './posting.ts';
 import { changeCase, recordEvent, type CaseRow } from './store.ts';
 
 during('invoice.cancelled', (db, { invoiceId, companyId }) => {
@@ -22,11 +22,12 @@ during('exchange.moved', (db, { id, status, changed_at: at, reason }) => {
   for (const row of rows) closeCase(db, row, at, reason);
 });
 
-/** What was posted stays posted, and the history says that the invoice is gone. */
+/** What was posted stays so until somebody has reversed it, though its supplier may cancel meanwhile what was rejected. */
 export function closeCase(db: Database, row: CaseRow, at: string, reason: string) {
   if (row.state === 'closed') return;
   recordEvent(db, row.id, 'closed', { at }, { note: reason });
-  if (row.state === 'posted' || row.state === 'posting') return;
+  if (row.state === 'posted') return askForReversal(db, row, at);
+  if (row.state === 'posting' || row.state === 'reversal') return;
   // An answer that was lost may have been a yes: the next attempt asks.
   if (row.state === 'posting_failed' && findPosting(db, row.id)?.attempt_error === unavailable) {
     return retryPosting(db, row, { at });

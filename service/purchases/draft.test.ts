@@ -71,6 +71,12 @@ test.each<[string, Partial<InvoiceReading>, object[], number]>([
     [{ tax: '8.25' }],
     1082.5
   ],
+  [
+    'tax that was rounded line by line stays, at the usual rate',
+    { ...sums(20.06, 4.02), lines: [line('Bolt', 1, 10.03), line('Nut', 1, 10.03)] },
+    [{ tax: '20' }, { tax: '20' }],
+    24.08
+  ],
   ['an empty document is an empty form', { lines: [] }, [], 0]
 ])('%s', (_promise, read, items, total) => {
   const draft = draftOf({ confidence: 0.9, lines: [], ...read }, { name: 'Sava Oprema d.o.o.' });

@@ -10,8 +10,24 @@ import type { LineReading } from '#documents/invoices/lines.ts';
 import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
 import type { Place, Reading } from '#documents/invoices/sheet.ts';
 import { recomputeCandidateLine, totalsOfLines } from '#domain/incoming-invoices.ts';
-import { isContradictory } from '#domain/invoice-lines.ts';
-import { exact, minus, moneyText, percentOf, times, toCents, toNumber, withoutTax } from '#domain/money.ts';
+import {
+  isContradictory,
+  mostRounded,
+  type InvoiceTotals,
+  type StatedTotals
+} from '#domain/invoice-lines.ts';
+import {
+  exact,
+  minus,
+  moneyText,
+  percentOf,
+  rounded,
+  sumOf,
+  times,
+  toCents,
+  toNumber,
+  withoutTax
+} from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import { spreadDiscount } from '#domain/spread-discount.ts';
 import { categoryOfLines } from './category.ts';
@@ -30,7 +46,8 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
   const { items, unsureLines } = readItems(read);
   const category = categoryOfLines(items);
   const { groups, total, pdv } = totalsOfLines(items);
-  const stated = read.totals && { ...read.totals, lines: { groups, total, pdv } };
+  const own = read.totals ?? printedTotals(read, { groups, total, pdv });
+  const stated = own && { ...own, lines: { groups, total, pdv } };
   const readings: Record<ReadField, Reading<string | number> | undefined> = {
     // A proforma or an order asks for no booking: the reviewer decides.
     type: read.kind && !isInvoice ? { ...read.kind, confidence: 0 } : undefined,
@@ -81,8 +98,23 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
   };
 }
 
+/** On paper, too, the tax may be rounded line by line. It holds where the sums prove each other. */
+function printedTotals(
+  { net, tax, gross }: InvoiceReading,
+  { groups, total, pdv }: Pick<InvoiceTotals, 'groups' | 'total' | 'pdv'>
+): StatedTotals | undefined {
+  if (!net || !tax || !gross || sumOf([net.value, tax.value]) !== rounded(gross.value)) return;
+  const lacks = [sumOf([net.value, -total]), sumOf([tax.value, -pdv])].map(Math.abs);
+  if (lacks.every((lack) => lack === 0) || lacks.some((lack) => lack >= mostRounded)) return;
+  const payable = rounded(gross.value);
+  return { groups, total: net.value, pdv: tax.value, total_to_pay: payable, prepaid: 0, payable };
+}
+
 /** What tells whether something paid before was an advance. */
-const referencesOf = ({ earlier, paymentMeans = '' }: InvoiceReading) => ({
+const referencesOf = ({ earlier, advances, paymentMeans = '' }: InvoiceReading) => ({
+  advances: (advances?.value ?? [])
+    .slice(0, 500)
+    .map((advance) => ({ ...advance, number: advance.number.slice(0, 100) })),
   source_invoices: (earlier?.value ?? [])
     .slice(0, 500)
     .map((number) => ({ invoice_number: number.slice(0, 100) })),
@@ -128,9 +160,17 @@ function readItems(read: InvoiceReading) {
 function rateOf({ net, tax }: InvoiceReading) {
   if (!net?.value || !tax) return;
   const rate = (tax.value / net.value) * 100;
-  const comesToTax = (short: number) =>
-    toCents(times(exact(net.value), exact(short / 100))) === toCents(tax.value);
-  return shortest(rate, comesToTax) ?? rate;
+  const lackAt = (short: number) =>
+    Math.abs(toCents(percentOf(exact(net.value), exact(short))) - toCents(tax.value)) / 100;
+  const isExact = (short: number) => lackAt(short) === 0;
+  const usual = [0, 1].map((decimals) => Number(rate.toFixed(decimals)));
+  return (
+    usual.find(isExact) ??
+    // Tax that was rounded line by line, on a sum of which other rates would make more than that.
+    usual.find((short, decimals) => lackAt(short) < mostRounded && net.value >= 10 ** (decimals + 1)) ??
+    shortest(rate, isExact) ??
+    rate
+  );
 }
 
 const wholeSum = ({ net, gross }: InvoiceReading): LineReading[] => {

@@ -1,6 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
 import type { InvoiceDraftData, InvoiceItem, Seller } from '#contract/invoices.ts';
+import { advancesTold } from '#domain/advances.ts';
 import { countryCodes } from '#domain/countries.ts';
 import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
 import { findReviewFaults, invoiceLineOf, totalsOfReviewed } from '#domain/incoming-invoices.ts';
@@ -36,7 +37,7 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
   const seller = sellerOf(db, company.id, draft);
   const data = { ...contentsOf(company, draft, items, seller), stated };
   const id = newId();
-  const columns = columnsOf(data, amountsOfStated(stated), {
+  const columns = columnsOf(data, amountsOfStated(stated, data.invoice.applied_advances), {
     client_firm_name: seller.name,
     client_pib: seller.pib,
     client_mb: '',
@@ -156,6 +157,7 @@ function contentsOf(
       invoice_due_date: draft.invoice_due_date,
       currency: draft.currency.trim().toUpperCase(),
       source_invoices: draft.source_invoices,
+      applied_advances: advancesTold(draft.advances, draft.stated?.prepaid),
       payment_means_code: draft.payment_means_code,
       client_firm_name: company.name,
       client_pib: company.pib,

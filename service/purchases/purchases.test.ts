@@ -15,7 +15,7 @@ import {
 } from '#contract/incoming-invoices.ts';
 import { getInvoice, searchInvoices } from '#contract/invoices.ts';
 import { getSpending } from '#contract/spending.ts';
-import { listPayableCases, previewPayableDraft } from '#contract/payables.ts';
+import { getPayableEvidence, listPayableCases, previewPayableDraft } from '#contract/payables.ts';
 import { totalsOfReviewed } from '#domain/incoming-invoices.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
@@ -355,6 +355,44 @@ test('what was paid by card keeps its tax, and that of an advance is deducted on
   // What an advance gives back was no cost.
   const returned = await enter('E-85', '30', whole.replace('>380<', '>381<'), naming('E-81'));
   expect(returned.map(({ account }) => account)).toEqual(['132', '160', '220']);
+});
+
+test('an invoice tells the tax of each advance, and stays as it was posted when one comes later', async () => {
+  const triglav = await person('milica.saric', 'Triglav');
+  const enter = async (number: string, xml: string) => {
+    const file = xml.replace('E-77', number).replace('SI47120398', 'SI87654321');
+    const { id: candidateId, version } = await readXml(triglav, `${number}.xml`, file);
+    await triglav.call(importIncomingCandidate, { params: { candidateId }, body: { version } });
+    await jobsDone();
+  };
+  const taken = (number: string, rate: number, base: number, tax: number) =>
+    `<InvoicedPrepaymentAmount><ID>${number}</ID><TaxTotal><TaxSubtotal><TaxableAmount>${base}</TaxableAmount>
+      <TaxAmount>${tax}</TaxAmount><TaxCategory><ID>S</ID><Percent>${rate}</Percent></TaxCategory></TaxSubtotal></TaxTotal>
+     </InvoicedPrepaymentAmount>`;
+  const advances = taken('E-91', 22, 30, 6.6) + taken('E-92', 9.5, 10, 0.95);
+  const told = `<UBLExtensions><UBLExtension><ExtensionContent><SrbDtExt>${advances}</SrbDtExt></ExtensionContent></UBLExtension></UBLExtensions>`;
+  await enter(
+    'E-90',
+    eInvoice
+      .replace('<ID>', `${told}<ID>`)
+      .replace('>50.00</PrepaidAmount><PayableAmount>61.00<', '>47.55</PrepaidAmount><PayableAmount>63.51<')
+  );
+  const { items } = await triglav.call(listPayableCases, { query: { q: 'E-90' } });
+  const params = { caseId: items[0]!.id };
+  const read = async () => {
+    const { rows } = await triglav.call(previewPayableDraft, { params });
+    const { completeness } = await triglav.call(getPayableEvidence, { params });
+    return { tax: rows.find(({ account }) => account === '160')?.debit, missing: completeness.missing };
+  };
+  const posted = await read();
+  expect(posted).toMatchObject({ tax: '13.51', missing: ['submitted', 'approved', 'posted'] });
+  await enter('E-91', eInvoice.replace('>380<', '>386<'));
+  expect(await read()).toEqual(posted);
+  const [spent] = await triglav.call(getSpending, {
+    query: { date_from: '2026-05-07', date_to: '2026-05-08' }
+  });
+  // The advance with 111.00, and the invoice without what it has taken of that.
+  expect(spent!.vendor_breakdown).toContainEqual(expect.objectContaining({ amount: '185.46' }));
 });
 
 test('what a customer has written in the company’s name is no debt, and says which type it is', async () => {

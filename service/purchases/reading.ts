@@ -43,6 +43,7 @@ type Waiting = {
   region: Region;
 };
 type Outcome = ({ invoice: IncomingInvoiceDraft } | { error: string; errorCode?: ReadingFault }) & {
+  isEInvoice: boolean;
   beginning: string;
   scans: number;
 };
@@ -63,15 +64,15 @@ defineJob<{ id: string }>(
     const { db, files } = service;
     const candidate = findWaiting(db, id);
     if (!candidate) return;
-    const { scans, beginning, ...outcome } = await read(candidate, () => files.bytes(candidate.file_hash));
+    const { scans, beginning, isEInvoice, ...outcome } = await read(candidate, () =>
+      files.bytes(candidate.file_hash)
+    );
     if (service.closed) return;
     if (companyId) emit(db, 'pages.recognised', { companyId, pages: scans });
     db.transaction(() => {
       // It may have been taken off the list meanwhile.
       const current = findWaiting(db, id);
       if (!current) return;
-      const isEInvoice =
-        'invoice' in outcome ? outcome.invoice.stated !== undefined : outcome.errorCode !== undefined;
       const kind = kindOf(candidate.file_name, beginning);
       if (current.source === 'email' && !isEInvoice && !invoiceKinds.includes(kind)) {
         setAside(db, id, current);
@@ -112,10 +113,10 @@ defineJob<{ id: string }>(
     if (!candidate) return;
     const outcome = await read(candidate, () => files.bytes(candidate.file_hash));
     if (!('invoice' in outcome) || !outcome.invoice.stated) return;
-    const { stated, source_invoices, payment_means_code } = outcome.invoice;
+    const { stated, source_invoices, payment_means_code, advances } = outcome.invoice;
     db.run(
       `UPDATE incoming_invoices SET invoice = json_patch(invoice, :read) WHERE id = :id AND status = 'needs_review'`,
-      { id, read: JSON.stringify({ stated, source_invoices, payment_means_code }) }
+      { id, read: JSON.stringify({ stated, source_invoices, payment_means_code, advances }) }
     );
   },
   { canStop: false }
@@ -123,13 +124,21 @@ defineJob<{ id: string }>(
 
 const referencesJob = 'REFERENCES_OF_RECEIVED_INVOICES';
 
+const readReferences = (name: string) => `
+  INSERT INTO jobs (id, type, company_id, line, status, can_stop, input, created_at, start_at)
+    SELECT '${name}-' || company_id, '${referencesJob}', company_id, company_id, 'queued', 0, '{}', at, at
+    FROM (SELECT DISTINCT company_id FROM incoming_invoices WHERE invoice ->> '$.stated.prepaid' <> 0),
+      (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS at)`;
+
 // Of what was paid before, nobody knew whether it was an advance.
 defineStep(
   '2027-01-16 purchases: e-invoices say what they name and how they are paid',
-  `INSERT INTO jobs (id, type, company_id, line, status, can_stop, input, created_at, start_at)
-     SELECT '${referencesJob}-' || company_id, '${referencesJob}', company_id, company_id, 'queued', 0, '{}', at, at
-     FROM (SELECT DISTINCT company_id FROM incoming_invoices WHERE invoice ->> '$.stated.prepaid' <> 0),
-       (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS at)`
+  readReferences(referencesJob)
+);
+// What is in the books already stays as it was posted.
+defineStep(
+  '2027-01-18 purchases: e-invoices that wait tell what they took of each advance',
+  readReferences('ADVANCES_OF_RECEIVED_INVOICES')
 );
 
 defineJob(
@@ -139,7 +148,7 @@ defineJob(
     const prepaid = db.all<{ id: string; status: CandidateStatus }>(
       `SELECT id, status FROM incoming_invoices
        WHERE company_id = :companyId AND status IN ('needs_review', 'imported') AND invoice ->> '$.stated.prepaid' <> 0
-         AND invoice ->> '$.source_invoices' IS NULL`,
+         AND (invoice ->> '$.source_invoices' IS NULL OR status = 'needs_review' AND invoice ->> '$.advances' IS NULL)`,
       { companyId }
     );
     for (const { id, status } of prepaid) {
@@ -147,12 +156,12 @@ defineJob(
       const outcome = candidate && (await read(candidate, () => files.bytes(candidate.file_hash)));
       if (service.closed) return;
       if (!outcome || !('invoice' in outcome)) continue;
-      const { source_invoices, payment_means_code } = outcome.invoice;
+      const { source_invoices, payment_means_code, advances } = outcome.invoice;
       const references = { source_invoices, payment_means_code };
       db.transaction(() => {
         db.run('UPDATE incoming_invoices SET invoice = json_patch(invoice, :read) WHERE id = :id', {
           id,
-          read: JSON.stringify(references)
+          read: JSON.stringify({ ...references, advances })
         });
         const { invoice_id: invoiceId } = db.one<{ invoice_id: string | null }>(
           'SELECT invoice_id FROM incoming_invoices WHERE id = :id',
@@ -191,10 +200,10 @@ async function read(
   try {
     const result = await invoices.readInvoiceFile(async () => ({ file: await load(), name, recipient }));
     if (result.isRead) {
-      const { isOwnSale, type } = result.invoice;
+      const { isOwnSale, type, totals } = result.invoice;
       const error = `Written by a customer, as type ${type}`;
-      if (isOwnSale) return { error, errorCode: 'WRITTEN_BY_CUSTOMER', ...unread };
-      return { ...result, invoice: draftOf(result.invoice, company) };
+      if (isOwnSale) return { error, errorCode: 'WRITTEN_BY_CUSTOMER', ...unread, isEInvoice: true };
+      return { ...result, isEInvoice: totals !== undefined, invoice: draftOf(result.invoice, company) };
     }
     const fault = openingFaults[result.reason];
     if (fault) return { error: fault, ...unread };
@@ -204,7 +213,7 @@ async function read(
     return { error: 'Reading the document was not possible', ...unread };
   }
 }
-const unread = { beginning: '', scans: 0 };
+const unread = { isEInvoice: false, beginning: '', scans: 0 };
 
 handleSlowly(readInvoiceSource, async ({ service, db, company, params, emit }) => {
   const source = db.one<{ hash: string; file_name: string; name: string; pib: string }>(

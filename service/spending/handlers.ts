@@ -15,18 +15,35 @@ const invoiceSums = (db: Database, period: Period, name: string) =>
     period
   );
 
+/** The most that an invoice can have taken of the advances that it names, where it doesn't tell what it took of each. */
+const namedSql = `
+  SELECT coalesce(SUM(coalesce((
+    SELECT round(SUM(value ->> 'total') * 100) FROM json_each(request_data, '$.invoice.applied_advances')
+    WHERE value ->> 'is_told' AND value ->> 'invoice_number' = advance.invoice_number
+  ), advances.amount)), 0)
+  FROM invoice_contents AS contents CROSS JOIN json_each(request_data, '$.invoice.source_invoices') AS source
+    CROSS JOIN invoices AS advance INDEXED BY invoices_by_number
+      ON advance.company_id = :companyId AND advance.sales_type = 'purchase'
+      AND advance.invoice_number = source.value ->> 'invoice_number'
+    CROSS JOIN advances ON advances.invoice_id = advance.id
+  WHERE contents.invoice_id = paid.id AND paid.type = '380' AND advance.currency = paid.currency
+    AND ${sellerOf('advance.')} = seller AND ${holds('advance.')}`;
+
 /**
  * What was paid before an invoice came is spent, too, such as by card in a hotel. What it has taken of advances, their own
- * invoices tell already.
+ * invoices tell already. Many invoices name several and tell one sum: it is theirs up to what they come to, also where
+ * others have left less of them in the books.
  */
 const prepaidSql = `
   SELECT currency, seller, expense_category, invoice_date, ${spentOf('amount')} AS amount FROM (
-    SELECT *, ${sellerOf()} AS seller, prepaid - (
-      SELECT coalesce(SUM(amount), 0) FROM invoice_links JOIN invoices AS advance ON advance.id = target_id
-      WHERE invoice_id = invoices.id AND link_type = 'advance_applied' AND released_at IS NULL AND ${holds('advance.')}
-    ) AS amount
-    FROM invoices INDEXED BY invoices_by_prepaid
-    WHERE company_id = :companyId AND prepaid <> 0 AND ${holds()} AND invoice_date >= :from AND invoice_date < :to
+    SELECT *, iif(prepaid = taken, 0, prepaid - max(taken, min(prepaid, (${namedSql})))) AS amount FROM (
+      SELECT *, ${sellerOf()} AS seller, (
+        SELECT coalesce(SUM(amount), 0) FROM invoice_links JOIN invoices AS advance ON advance.id = target_id
+        WHERE invoice_id = invoices.id AND link_type = 'advance_applied' AND released_at IS NULL AND ${holds('advance.')}
+      ) AS taken
+      FROM invoices INDEXED BY invoices_by_prepaid
+      WHERE company_id = :companyId AND prepaid <> 0 AND ${holds()} AND invoice_date >= :from AND invoice_date < :to
+    ) AS paid
   ) WHERE amount <> 0`;
 
 const prepaidSums = (db: Database, period: Period, name: string) =>

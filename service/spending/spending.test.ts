@@ -19,7 +19,7 @@ test('spending adds up within each currency, in every breakdown alike, without w
   }
 
   const euros = (list: typeof spending) => list.find(({ currency }) => currency === 'EUR')!;
-  const invoice = db().one<{ id: string; total_to_pay: number }>(
+  const invoice = db().one<{ id: string; invoice_number: string; total_to_pay: number }>(
     "SELECT * FROM invoices WHERE company_id = :id AND sales_type = 'purchase' AND currency = 'EUR'",
     { id: milica.companyId }
   )!;
@@ -50,6 +50,19 @@ test('spending adds up within each currency, in every breakdown alike, without w
     created_at: '2026-05-07T10:00:00Z'
   });
   await checkSpent(242);
+
+  // Another one names the same advance, of which the first has taken what was another's.
+  db().insert('advances', {
+    invoice_id: 'advance',
+    tax_category: 'S20',
+    tax: '20',
+    amount: 10_000,
+    used: 10_000
+  });
+  add({ id: 'second', total_to_pay: 1000, prepaid: 4000 });
+  const named = { source_invoices: [{ invoice_number: invoice.invoice_number }] };
+  db().insert('invoice_contents', { invoice_id: 'second', request_data: JSON.stringify({ invoice: named }) });
+  await checkSpent(252);
 
   const none = { date_from: '2019-01-01', date_to: '2019-01-01' };
   expect(await milica.call(getSpending, { query: none })).toEqual([]);

@@ -13,10 +13,15 @@ const reached: Record<PayableState, number> = {
   posting: 3,
   posting_failed: 3,
   posted: 4,
+  reversal: 4,
   closed: 5
 };
 
-/** From the arrival to the payment, which happens at the bank. */
+/** Credit notes lower what is owed, and nobody pays what was rejected or cancelled. */
+export const isOwed = ({ amount, timeline }: Pick<ApCaseDetail, 'amount' | 'timeline'>) =>
+  Number(amount) > 0 && !timeline.some(({ kind }) => kind === 'closed');
+
+/** From the arrival to the payment, which happens at the bank, where there is one. */
 export function roadOf(payable: ApCaseDetail): Stop[] {
   const dayOf = (...kinds: TimelineKind[]) =>
     formatDate(payable.timeline.findLast(({ kind }) => kinds.includes(kind))?.at);
@@ -29,15 +34,19 @@ export function roadOf(payable: ApCaseDetail): Stop[] {
       time: dayOf('approved'),
       note: payable.posting?.approved_by || payable.approvers.join(', ')
     },
-    { title: translate('accountsPayable.road.posting'), icon: 'lucide:book-check', time: dayOf('posted') },
-    {
+    { title: translate('accountsPayable.road.posting'), icon: 'lucide:book-check', time: dayOf('posted') }
+  ];
+  if (payable.state === 'reversal') {
+    stops.push({ title: stateText(payable), icon: 'lucide:undo-2', note: waitsForText(payable) });
+  } else if (isOwed(payable)) {
+    stops.push({
       title: translate('accountsPayable.road.payment'),
       icon: 'lucide:landmark',
       time: payable.due_date
         ? translate('accountsPayable.road.until', { values: { date: formatDate(payable.due_date) } })
         : ''
-    }
-  ];
+    });
+  }
   const behind = reached[payable.state];
   if (payable.state === 'closed') {
     const [first] = stops;
@@ -48,9 +57,10 @@ export function roadOf(payable: ApCaseDetail): Stop[] {
   }
   return stops.map((stop, place) => {
     if (place < behind) return { ...stop, state: 'done' };
-    const time = place === stops.length - 1 ? stop.time : undefined;
+    const isAfterPosting = place === reached.posted;
+    const time = isAfterPosting ? stop.time : undefined;
     if (place > behind) return { ...stop, time, state: 'coming' };
     const note = [stateText(payable), waitsForText(payable)].filter(Boolean).join(', ');
-    return { ...stop, time, state: 'now', note: place === stops.length - 1 ? stop.note : note };
+    return { ...stop, time, state: 'now', note: isAfterPosting ? stop.note : note };
   });
 }

@@ -59,6 +59,9 @@ export function exceptionSentence(exception: ApException, invoice = '') {
   if (kind === 'receipt_missing') {
     return translate('accountsPayable.sentences.receipt_missing', { values: { expected } });
   }
+  if (kind === 'posted_withdrawn') {
+    return translate('accountsPayable.sentences.posted_withdrawn', { values: { document: actual } });
+  }
   return translate('accountsPayable.sentences.posting_refused', { values: { reason: codeText(actual) } });
 }
 
@@ -70,7 +73,7 @@ export const costSentence = ({ difference, currency }: ApException) =>
 /** Who has to act. */
 export function waitsForText({ waits_for: [name, ...others], state }: Pick<ApCase, 'waits_for' | 'state'>) {
   if (!name)
-    return ['exception', 'ready', 'posting_failed'].includes(state)
+    return ['exception', 'ready', 'posting_failed', 'reversal'].includes(state)
       ? translate('accountsPayable.unassigned')
       : '';
   return others.length > 0
