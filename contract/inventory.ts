@@ -125,8 +125,8 @@ export const adjustStock = endpoint('POST', '/company/:companyId/inventory/items
   answer: InventoryItem
 });
 
-/** "sync" follows the system that keeps the company's stock. */
-export const movementSources = ['initial', 'adjustment', 'invoice', 'storno', 'sync'] as const;
+/** "sync" follows the system that keeps the company's stock; "deleted" is what there was of an article that is gone. */
+export const movementSources = ['initial', 'adjustment', 'invoice', 'storno', 'sync', 'deleted'] as const;
 
 export const StockMovement = Type.Object({
   id: Id,

@@ -207,6 +207,12 @@ test.each<[string, Partial<PrintedInvoice['invoice']>, string[], string[]]>([
     []
   ],
   [
+    'an advance at a rate that the invoice lacks leaves its tax to correct',
+    { applied_advances: [{ total: 5500, price: 5000, tax_category: 'S10', tax: '10' }] },
+    ['Preostalo: PDV 20%', 'Preostalo: Osnovica 10%', '-5.000,00', 'Preostalo: PDV 10%', '-500,00'],
+    []
+  ],
+  [
     'a list of many corrected invoices stays whole',
     {
       type: '381',

@@ -1,4 +1,4 @@
-import { computeAdvanceDeduction } from '#domain/advances.ts';
+import { computeAdvanceDeduction, remainingGroups } from '#domain/advances.ts';
 import {
   computeLine,
   computeTotals,
@@ -73,11 +73,12 @@ function restAfterAdvances(
   totals: InvoiceTotals,
   { words, formats }: Texts
 ): Rest {
-  const { applied, payable, groups } = computeAdvanceDeduction(
+  const deduction = computeAdvanceDeduction(
     totals.total_to_pay,
     totals.groups,
     advances.map((advance) => ({ price: 0, tax: 0, ...advance }))
   );
+  const { applied, payable } = deduction;
   if (applied.length === 0) return { payable, rows: [] };
   const rows = [
     ...applied.map((advance): Row => [
@@ -85,9 +86,9 @@ function restAfterAdvances(
       formats.money(rounded(minus(zero, exact(advance.total))))
     ]),
     // What the advances have not taxed yet.
-    ...groups.flatMap(({ rate, remainingBase, remainingVat }): Row[] => [
-      [`${words.remaining} ${words.net} ${percentText(rate, formats)}`, formats.money(remainingBase)],
-      [`${words.remaining} ${words.tax} ${percentText(rate, formats)}`, formats.money(remainingVat)]
+    ...remainingGroups(deduction).flatMap(({ rate, base, tax }): Row[] => [
+      [`${words.remaining} ${words.net} ${percentText(rate, formats)}`, formats.money(base)],
+      [`${words.remaining} ${words.tax} ${percentText(rate, formats)}`, formats.money(tax)]
     ])
   ];
   return { payable, rows };

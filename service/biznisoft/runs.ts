@@ -3,6 +3,7 @@ import type { BizniSoftFault, BizniSoftRun } from '#contract/biznisoft.ts';
 import type { Database } from '../core/database.ts';
 import { defineJob, findJob, startJob, stopJob, type RunningJob } from '../core/jobs.ts';
 import { writeInPieces } from '../core/pieces.ts';
+import { warehousesElsewhereSql } from '../inventory/elsewhere.ts';
 import { moveStock, track } from '../inventory/stock.ts';
 import { articleKeeper } from '../sellables/outside-articles.ts';
 import { isEnding, openSource } from './connection.ts';
@@ -198,8 +199,7 @@ const listLeftBehind = (db: Database, companyId: string) =>
      FROM stock_movements JOIN stock_items USING (warehouse_id, sellable_id)
      WHERE source = 'sync' AND at >= (SELECT min(created_at) FROM biznisoft_runs WHERE company_id = :companyId)
        AND warehouse_id IN (
-         SELECT id FROM warehouses WHERE company_id = :companyId
-           AND id NOT IN (SELECT warehouse_id FROM biznisoft_locations WHERE warehouse_id IS NOT NULL)
+         SELECT id FROM warehouses WHERE company_id = :companyId AND id NOT IN (${warehousesElsewhereSql})
        )
      GROUP BY warehouse_id, sellable_id HAVING round(sum(delta), 6) <> 0`,
     { companyId }

@@ -16,9 +16,9 @@ import { personSql, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { insertSellable } from '../sellables/handlers.ts';
+import { insertSellable, isCodeTaken } from '../sellables/handlers.ts';
 import './invoices.ts';
-import { refuseKeptElsewhere } from './elsewhere.ts';
+import { refuseKeptElsewhere, warehousesElsewhereSql } from './elsewhere.ts';
 import { moveStock, track } from './stock.ts';
 import './tables.ts';
 
@@ -59,7 +59,7 @@ handle(createInventoryItem, ({ db, company, body, caller, now }) => {
   const warehouse = findWarehouse(db, company.id, body.warehouse_id);
   if (body.initial_quantity > 0) refuseKeptElsewhere(warehouse);
   const sku = body.sku.trim();
-  if (db.one('SELECT 1 FROM sellables WHERE company_id = :id AND sifra = :sku', { id: company.id, sku })) {
+  if (isCodeTaken(db, company.id, sku)) {
     throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${sku}" already`, {
       details: { field: 'sku' }
     });
@@ -155,7 +155,7 @@ const warehousesOf = (db: Database, companyId: string): Warehouse[] =>
   db
     .all<Omit<Warehouse, 'read_only'> & { read_only: number }>(
       `SELECT id, name, code, address, kind,
-         EXISTS (SELECT 1 FROM biznisoft_locations WHERE warehouse_id = warehouses.id) AS read_only
+         id IN (${warehousesElsewhereSql}) AS read_only
        FROM warehouses WHERE company_id = :companyId ORDER BY id`,
       { companyId }
     )

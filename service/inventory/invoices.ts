@@ -2,12 +2,11 @@ import { during } from '../core/events.ts';
 import type { Database } from '../core/database.ts';
 import '../invoices/events.ts';
 import { findInvoice, readContents } from '../invoices/store.ts';
-import { isKeptElsewhere } from './elsewhere.ts';
-import { moveStock } from './stock.ts';
+import { warehousesElsewhereSql } from './elsewhere.ts';
+import { moveStock, roundQuantity } from './stock.ts';
 
 /** What an issued invoice sells leaves the warehouse. There may be less than that: goods are counted late, not unsold. */
 during('invoice.issued', (db, { companyId, invoiceId, userId }) => {
-  if (isKeptElsewhere(db, companyId)) return;
   const invoice = findInvoice(db, companyId, invoiceId);
   // Advances, notes and proformas move money or nothing, not goods.
   if (invoice.type !== '380') return;
@@ -16,19 +15,19 @@ during('invoice.issued', (db, { companyId, invoiceId, userId }) => {
     if (id && isCountedIn(db, companyId, id, jm)) sold.set(id, (sold.get(id) ?? 0) + quantity);
   }
   const at = new Date().toISOString();
-  for (const [sellableId, quantity] of sold) {
-    const warehouseId = findWarehouse(db, sellableId, quantity);
-    moveStock(db, { warehouseId, sellableId }, -quantity, { at, source: 'invoice', invoice, userId });
+  for (const [sellableId, soldQuantity] of sold) {
+    for (const { warehouseId, quantity } of findPlaces(db, sellableId, soldQuantity))
+      moveStock(db, { warehouseId, sellableId }, -quantity, { at, source: 'invoice', invoice, userId });
   }
 });
 
 /** What a cancelled invoice had taken comes back to where it was. */
-during('invoice.cancelled', (db, { companyId, invoiceId, userId }) => {
-  if (isKeptElsewhere(db, companyId)) return;
+during('invoice.cancelled', (db, { invoiceId, userId }) => {
   const taken = db.all<{ warehouse_id: string; sellable_id: string; invoice_number: string; delta: number }>(
     `SELECT warehouse_id, sellable_id, invoice_number, SUM(delta) AS delta
      FROM stock_movements JOIN stock_items USING (warehouse_id, sellable_id)
-     WHERE invoice_id = :invoiceId GROUP BY warehouse_id, sellable_id HAVING SUM(delta) <> 0`,
+     WHERE invoice_id = :invoiceId AND warehouse_id NOT IN (${warehousesElsewhereSql})
+     GROUP BY warehouse_id, sellable_id HAVING SUM(delta) <> 0`,
     { invoiceId }
   );
   const at = new Date().toISOString();
@@ -46,10 +45,26 @@ const isCountedIn = (db: Database, companyId: string, sellableId: string, unit: 
     { sellableId, companyId, unit }
   ) !== undefined;
 
-/** The first that has enough, else the first one. */
-const findWarehouse = (db: Database, sellableId: string, quantity: number) =>
-  db.one<{ id: string }>(
-    `SELECT warehouse_id AS id FROM stock_items WHERE sellable_id = :sellableId
-     ORDER BY quantity >= :quantity DESC, warehouse_id LIMIT 1`,
-    { sellableId, quantity }
-  )!.id;
+/**
+ * Where goods were taken from: all of them where one warehouse has enough, ours before another system's, else from each of
+ * ours what it has. What is still lacking was in the first one, and not counted yet.
+ */
+function findPlaces(db: Database, sellableId: string, sold: number) {
+  const places = db.all<{ warehouseId: string; quantity: number; isElsewhere: number }>(
+    `SELECT warehouse_id AS warehouseId, quantity, warehouse_id IN (${warehousesElsewhereSql}) AS isElsewhere
+     FROM stock_items WHERE sellable_id = :sellableId ORDER BY isElsewhere, warehouse_id`,
+    { sellableId }
+  );
+  const whole = places.find(({ quantity }) => quantity >= sold);
+  if (whole) return whole.isElsewhere ? [] : [{ ...whole, quantity: sold }];
+  let lacking = sold;
+  const parts = places
+    .filter(({ isElsewhere }) => !isElsewhere)
+    .map(({ warehouseId, quantity }) => {
+      const taken = Math.min(lacking, Math.max(quantity, 0));
+      lacking = roundQuantity(lacking - taken);
+      return { warehouseId, quantity: taken };
+    });
+  if (parts[0]) parts[0].quantity += lacking;
+  return parts.filter(({ quantity }) => quantity !== 0);
+}

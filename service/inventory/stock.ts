@@ -1,7 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { StockMovement } from '#contract/inventory.ts';
 import type { Database } from '../core/database.ts';
-import { emit } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { showStock } from '../sellables/handlers.ts';
 
 declare module '../core/events.ts' {
@@ -19,7 +19,7 @@ type Reason = Pick<StockMovement, 'source'> & {
 };
 
 /** Quantities have up to six decimals; binary fractions would leave 0.30000000000000004 kg. */
-const rounded = (quantity: number) => Number(quantity.toFixed(6));
+export const roundQuantity = (quantity: number) => Number(quantity.toFixed(6));
 
 /** Begins to count an article in a warehouse. */
 export function track(
@@ -32,8 +32,8 @@ export function track(
     warehouse_id: place.warehouseId,
     sellable_id: place.sellableId,
     quantity: 0,
-    initial_quantity: rounded(initial),
-    minimum_quantity: rounded(minimum)
+    initial_quantity: roundQuantity(initial),
+    minimum_quantity: roundQuantity(minimum)
   });
   if (initial > 0) moveStock(db, place, initial, { ...reason, source: 'initial' });
   else sumUp(db, place.sellableId);
@@ -47,7 +47,7 @@ export function moveStock(db: Database, { warehouseId, sellableId }: Place, delt
      WHERE warehouse_id = :warehouseId AND sellable_id = :sellableId`,
     place
   )!;
-  const quantity = rounded(item.quantity + delta);
+  const quantity = roundQuantity(item.quantity + delta);
   db.run(
     'UPDATE stock_items SET quantity = :quantity WHERE warehouse_id = :warehouseId AND sellable_id = :sellableId',
     { ...place, quantity }
@@ -60,7 +60,7 @@ export function moveStock(db: Database, { warehouseId, sellableId }: Place, delt
     item_name: item.name,
     sku: item.sifra,
     unit: item.jm,
-    delta: rounded(delta),
+    delta: roundQuantity(delta),
     quantity,
     source: reason.source,
     note: reason.note ?? '',
@@ -71,6 +71,17 @@ export function moveStock(db: Database, { warehouseId, sellableId }: Place, delt
   sumUp(db, sellableId);
   emit(db, 'stock.changed', { warehouseId, sellableId, quantity });
 }
+
+/** Goods don't vanish without a trace: what there was of a deleted article leaves its warehouses. */
+during('sellable.deleting', (db, { sellableId, userId }) => {
+  const left = db.all<{ warehouseId: string; quantity: number }>(
+    `SELECT warehouse_id AS warehouseId, quantity FROM stock_items
+     WHERE sellable_id = :sellableId AND quantity <> 0`,
+    { sellableId }
+  );
+  const reason = { at: new Date().toISOString(), source: 'deleted', userId } as const;
+  for (const { warehouseId, quantity } of left) moveStock(db, { warehouseId, sellableId }, -quantity, reason);
+});
 
 /** The catalogue shows what there is in all warehouses. */
 function sumUp(db: Database, sellableId: string) {

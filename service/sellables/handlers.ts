@@ -9,12 +9,19 @@ import {
 import type { Body } from '#contract/endpoint.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
-import { isTold, type CompanyAccess } from '../core/access.ts';
+import { isTold, userIdOf, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { readRows } from '../core/pieces.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import './tables.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    'sellable.deleting': { sellableId: string; userId?: string };
+  }
+}
 
 /** How much there is of an article is for whoever may see the stock. */
 const showTo = (company: CompanyAccess) => (sellable: Sellable) =>
@@ -30,9 +37,23 @@ handleSlowly(listSellables, async ({ db, company }) => {
   return sellables.map(showTo(company));
 });
 
-handle(addSellable, ({ db, company, body }) =>
-  showTo(company)(findSellable(db, company.id, insertSellable(db, body)))
-);
+handle(addSellable, ({ db, company, body }) => {
+  refuseTakenCode(db, company.id, body);
+  return showTo(company)(findSellable(db, company.id, insertSellable(db, body)));
+});
+
+/** By its code an article is known in the warehouse and to other systems. Many have none. */
+export const isCodeTaken = (db: Database, companyId: string, code: string) =>
+  code !== '' &&
+  db.one('SELECT 1 FROM sellables WHERE company_id = :companyId AND sifra = :code', { companyId, code }) !==
+    undefined;
+
+function refuseTakenCode(db: Database, companyId: string, { sifra = '' }: { sifra?: string }) {
+  if (!isCodeTaken(db, companyId, sifra.trim())) return;
+  throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${sifra.trim()}" already`, {
+    details: { field: 'sifra' }
+  });
+}
 
 export function insertSellable(db: Database, form: Body<typeof addSellable>) {
   const id = newId();
@@ -47,12 +68,14 @@ export const showStock = (db: Database, id: string, quantity: number | null) =>
 handle(changeSellable, ({ db, company, body }) => {
   const stored = findSellable(db, company.id, body.id);
   const changes = recordOf({ ...stored, ...body });
+  if (changes.sifra !== stored.sifra) refuseTakenCode(db, company.id, changes);
   db.updateVersion('sellables', stored.id, body.version ?? stored.version, changes);
   return showTo(company)(findSellable(db, company.id, stored.id));
 });
 
-handle(deleteSellable, ({ db, company, body }) => {
+handle(deleteSellable, ({ db, company, body, caller }) => {
   const { id } = findSellable(db, company.id, body.item_id);
+  emit(db, 'sellable.deleting', { sellableId: id, userId: userIdOf(caller) });
   db.run('DELETE FROM sellables WHERE id = :id', { id });
 });
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { addSellable, changeSellable, deleteSellable, listSellables } from '#contract/sellables.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person } = useService();
+const { person, db } = useService();
 
 test('the catalogue fills in what a saved invoice line leaves open', async () => {
   const { call, companyId: company_id } = await person('milica.saric', 'Sava');
@@ -17,4 +17,18 @@ test('the catalogue fills in what a saved invoice line leaves open', async () =>
   expect(await call(changeSellable, { body: odd })).toMatchObject({ tax: '9.5' });
   await call(deleteSellable, { body: { company_id, item_id: added.id } });
   expect((await call(listSellables)).map(({ id }) => id)).not.toContain(added.id);
+});
+
+test('a code means one article, and those that have shared one since long can still be changed', async () => {
+  const { call, companyId: company_id } = await person('milica.saric', 'Sava');
+  const article = { company_id, name: 'Klin', sifra: 'KV-5', jm: 'H87', jm_price: 10 };
+  await call(addSellable, { body: article });
+  const taken = { code: 'SKU_TAKEN', field: 'sifra' };
+  expect(await call(addSellable, { body: { ...article, sifra: ' KV-5' } })).toMatchObject(taken);
+  const { id } = await call(addSellable, { body: { ...article, sifra: '' } });
+  expect(await call(changeSellable, { body: { ...article, id } })).toMatchObject(taken);
+  db().run("UPDATE sellables SET sifra = 'KV-5' WHERE id = :id", { id });
+  expect(await call(changeSellable, { body: { ...article, id, name: 'Klin 5' } })).toMatchObject({
+    name: 'Klin 5'
+  });
 });

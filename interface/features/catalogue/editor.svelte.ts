@@ -5,7 +5,7 @@ import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyData } from '#core/company-data.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { loadDefaultInvoiceCurrency, resolveInvoiceCurrency } from '#core/currencies.ts';
-import { reportFailedDeed } from '#core/failures.ts';
+import { codeOf, reportFailedDeed } from '#core/failures.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
 import { articleCalls, readArticle } from './calls.ts';
 import {
@@ -86,6 +86,10 @@ export class SellableEditor extends RecordEditor<SellableForm, Sellable, Sellabl
       await this.#catalogue.keep(stored);
       notifySettingsChanged('sellables');
     } catch (error) {
+      if (codeOf(error) === 'SKU_TAKEN') {
+        this.fault = { field: 'sifra', text: 'inventoryPage.errors.skuTaken' };
+        return;
+      }
       const failed = this.editing ? 'errors.updatingSellable' : 'errors.addingSellable';
       this.failure.keep(
         reportFailedDeed(failed, error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' })

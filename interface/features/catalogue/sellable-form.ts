@@ -10,8 +10,9 @@ export type SellableForm = Pick<Sellable, 'name' | 'sifra' | 'type' | 'jm' | 'cu
   tax: string;
 };
 export type SellableFault = { field: keyof SellableForm; text: FaultText };
-type FaultText = `sellables.${
-  'nameRequired' | 'codeRequired' | 'priceRequired' | 'unitRequired' | 'vatRateInvalidEu'}`;
+type FaultText =
+  | `sellables.${'nameRequired' | 'codeRequired' | 'priceRequired' | 'unitRequired' | 'vatRateInvalidEu'}`
+  | 'inventoryPage.errors.skuTaken';
 
 export function newSellableForm(region: Region, currency: string): SellableForm {
   const isEu = region === 'eu';

@@ -1,7 +1,9 @@
+import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import { isProforma } from '#domain/invoice-types.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { writeMoney } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
+import { restOf } from './domestic-form/source-documents.ts';
 import { DomesticInvoice } from './domestic-form/store.svelte.ts';
 import type { WrittenInvoice } from './written-invoice.svelte.ts';
 
@@ -15,14 +17,35 @@ function pendingMessage(invoice: WrittenInvoice) {
     .join(' ');
 }
 
-function doubtsAtHome({ form, buyer, isDueTooEarly, goesToExchange, lacksAccount }: DomesticInvoice) {
+function doubtsAtHome(invoice: DomesticInvoice) {
+  const { form, buyer, isDueTooEarly, goesToExchange, lacksAccount } = invoice;
   const expectsExchange = buyer.exchangeStatus === 'no_sef' && !isProforma(form.type);
   return [
+    ...doubtsOfNote(invoice),
     lacksAccount && translate('invoices.form.pendingNoAccount'),
     isDueTooEarly && translate('invoices.dueBeforeIssueInline'),
     expectsExchange && translate('invoices.form.pendingNotOnExchange'),
     goesToExchange && translate('invoices.form.pendingExchange')
   ];
+}
+
+/** Of a credit or debit note, by the invoices that it corrects. */
+function doubtsOfNote({
+  form: { type, currency, odobrenje_docs: named },
+  corrected,
+  lines
+}: DomesticInvoice) {
+  const cancelled = corrected.filter(isInvoiceCancelled);
+  if (cancelled.length > 0) {
+    const numbers = cancelled.map(({ invoice_number: number }) => number).join(', ');
+    return [translate('invoices.form.pendingSourceCancelled', { values: { numbers } })];
+  }
+  const isKnown =
+    corrected.length === named.length && corrected.every((source) => source.currency === currency);
+  const rest = restOf(corrected);
+  if (type !== '381' || corrected.length === 0 || !isKnown || lines.totals.total_to_pay <= rest) return [];
+  const values = { rest: writeMoney(Math.max(rest, 0), currency) };
+  return [translate('invoices.form.pendingOverCredited', { values })];
 }
 
 /** What went to the exchange can only be cancelled there, so the user is asked first. */

@@ -27,6 +27,7 @@ export { CompanyInvoices, openInvoice } from './list/store.svelte.ts';
 export { decideAction, type Decision } from './decide.ts';
 export { downloadSignedInvoice } from './download-signed-invoice.ts';
 export { openReference } from './viewer/open-reference.ts';
+export { invoiceRefetchStore } from './refetch.svelte.ts';
 
 // What other forms and viewers are made of.
 export { default as BuyerPlace } from './BuyerPlace.svelte';

@@ -1,5 +1,5 @@
 import { listBuyerAdvances, type InvoiceForm, type OpenAdvance } from '#contract/invoices.ts';
-import { computeAdvanceDeduction, largestDeduction, takeFromAdvance } from '#domain/advances.ts';
+import { computeAdvanceDeduction, isTaxedIn, largestDeduction, takeFromAdvance } from '#domain/advances.ts';
 import type { InvoiceTotals } from '#domain/invoice-lines.ts';
 import { takesAdvances } from '#domain/invoice-types.ts';
 import { exact, minus, rounded, smaller } from '#domain/money.ts';
@@ -63,6 +63,13 @@ export class BuyerAdvances {
 
   isChosen = (advance: OpenAdvance) => this.#choices.some(({ id }) => id === advance.id);
   takenOf = (advance: OpenAdvance) => this.applied.find(({ id }) => id === advance.id)?.total ?? 0;
+  /** Whether the invoice takes of an advance that was taxed at a rate which it lacks itself. */
+  taxesElsewhere({ id }: OpenAdvance) {
+    const taken = this.applied.find((advance) => advance.id === id);
+    const { groups } = this.#totals();
+    return taken !== undefined && groups.length > 0 && !groups.some((group) => isTaxedIn(group, taken));
+  }
+
   /** What the invoice could take of this advance beside the others. */
   roomFor = (advance: OpenAdvance) => this.deduction.payable + this.takenOf(advance);
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Invoice } from '#contract/invoices.ts';
-import { listSourceDocuments } from './source-documents.ts';
+import { listSourceDocuments, restOf } from './source-documents.ts';
 
 const invoice = (invoice_number: string, changes: Partial<Invoice> = {}) =>
   ({
@@ -36,4 +36,20 @@ test.each([
   ['none where the list isn’t wanted', { odobrenje_all: false }, []]
 ] as const)('a note can correct %s', (_promise, changes, names) => {
   expect(listSourceDocuments({ ...form, ...changes }, invoices).map(({ name }) => name)).toEqual(names);
+});
+
+test('what is left of invoices counts their advances, and each valid note once', () => {
+  const note = { link_type: 'corrected_by', id: 'n1', amount: '-40.00', is_valid: true };
+  const links = [
+    note,
+    { ...note, id: 'n2', is_valid: false },
+    { link_type: 'corrects', id: 'i', amount: null }
+  ];
+  const advances = { is_advance: false, applied_amount: '30.00' };
+  const sources = [
+    { total_to_pay: '70.00', avans_summary: advances, links },
+    { total_to_pay: '50.00', avans_summary: null, links: [note] },
+    { total_to_pay: '5.00', avans_summary: { ...advances, is_advance: true }, links: [] }
+  ] as unknown as Invoice[];
+  expect(restOf(sources)).toBe(115);
 });

@@ -1,4 +1,5 @@
 import type { Invoice } from '#contract/invoices.ts';
+import { sumOf } from '#domain/money.ts';
 import type { DomesticForm } from './form-record.ts';
 
 export type SourceDocumentOption = { value: string; name: string; invoice: Invoice };
@@ -37,4 +38,15 @@ export function listSourceDocuments(
       name: invoice.invoice_number,
       invoice
     }));
+}
+
+/** What is left of these invoices to take off, now that other notes correct them and advances were deducted. */
+export function restOf(sources: readonly Invoice[]) {
+  const notes = new Map(sources.flatMap(({ links }) => links).map((link) => [link.id, link]));
+  return sumOf([
+    ...sources.flatMap(({ total_to_pay: payable, avans_summary: advances }) =>
+      advances && !advances.is_advance ? [payable, advances.applied_amount] : payable
+    ),
+    ...[...notes.values()].flatMap(({ is_valid: isValid, amount }) => (isValid ? amount : []))
+  ]);
 }

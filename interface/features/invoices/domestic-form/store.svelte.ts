@@ -84,6 +84,11 @@ export class DomesticInvoice extends WrittenInvoice {
   readonly isExempt = $derived.by(() => this.exemptions.length > 0);
 
   readonly sourceDocuments = $derived.by(() => listSourceDocuments(this.form, this.#issuedInvoices));
+  /** The invoices that this note corrects, as far as the company has issued them itself. */
+  readonly corrected = $derived.by(() => {
+    const named = new Set(this.form.odobrenje_docs.map(({ id }) => id));
+    return this.#issuedInvoices.filter(({ id }) => named.has(id));
+  });
   readonly goesToExchange = $derived.by(
     () => this.buyer.exchangeStatus === 'sef' && !isProforma(this.form.type) && !this.isEuropean
   );
@@ -101,6 +106,19 @@ export class DomesticInvoice extends WrittenInvoice {
   chooseTaxCategory(category: string) {
     this.lines.applyTaxCategoryToLines(category);
     this.form.tax_exemption_reason = this.exemptions.length === 1 ? this.exemptions[0]!.value : '';
+  }
+
+  /** Where nobody chooses a category: that of the articles, as far as they agree. */
+  followArticles() {
+    const categories = new Set(
+      this.lines.rows.map(
+        ({ sellable_id }) =>
+          this.catalogue.articles.find(({ id }) => id === sellable_id)?.tax_category ?? defaultTaxCategory
+      )
+    );
+    const category = categories.size === 1 ? [...categories][0]! : defaultTaxCategory;
+    // The reason for an exemption may have been chosen already.
+    if (category !== this.lines.taxCategory) this.chooseTaxCategory(category);
   }
 
   /** Fills the form from a stored invoice. */

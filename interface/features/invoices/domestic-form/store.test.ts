@@ -52,3 +52,21 @@ test('an article that was taken before the currency was known gets its price wit
   await invoice.loadAccounts();
   expect(invoice.lines.totals.total).toBe(240);
 });
+
+test('where nobody chooses a category, articles bring theirs as far as they agree', () => {
+  const invoice = new DomesticInvoice();
+  invoice.catalogue.articles = [
+    { id: 'flour', name: 'Brašno', tax: '10', tax_category: 'S10' } as Sellable,
+    { id: 'oil', name: 'Ulje', tax: '20', tax_category: 'S20' } as Sellable
+  ];
+  const add = (entry: { name: string; sellable_id?: string }) => {
+    invoice.lines.changeEntry(entry);
+    invoice.lines.addLine();
+    invoice.followArticles();
+    return [invoice.lines.taxCategory, invoice.catalogue.listOverruled(invoice.lines)];
+  };
+  expect(add({ name: 'Brašno', sellable_id: 'flour' })).toEqual(['S10', '']);
+  expect(add({ name: 'Ulje', sellable_id: 'oil' })).toEqual(['S20', 'Brašno (10%)']);
+  invoice.lines.removeLine(invoice.lines.rows[1]!);
+  expect(add({ name: 'Dostava' })).toEqual(['S20', 'Brašno (10%)']);
+});

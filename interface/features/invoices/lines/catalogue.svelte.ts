@@ -4,6 +4,7 @@ import { foldLetters } from '#domain/search-text.ts';
 import { coreApi } from '#core/core-api.ts';
 import { errorDetailText } from '#core/diagnostics.ts';
 import { isCancelled, statusOf } from '#core/failures.ts';
+import { formatPercent } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { RecordWriter } from '#core/record-writer.ts';
@@ -46,6 +47,16 @@ export class LineCatalogue {
       if (fits) found.push(article);
     }
     return found;
+  }
+
+  /** Articles that have another rate in the catalogue than the one that was chosen for the whole invoice. */
+  listOverruled({ rows, rules }: InvoiceLines) {
+    if (rules.categoryOfRate) return '';
+    const rates = new Map(rows.map((line) => [line.sellable_id, Number(line.tax)]));
+    return this.articles
+      .filter(({ id, tax }) => rates.has(id) && rates.get(id) !== Number(tax))
+      .map(({ name, tax }) => `${name} (${formatPercent(Number(tax))})`)
+      .join(', ');
   }
 
   /** An article's price holds in its own currency. In another one it must be typed, and no line keeps the old number. */

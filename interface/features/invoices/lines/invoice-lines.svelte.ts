@@ -103,10 +103,9 @@ export class InvoiceLines {
   addLine({ allowEmptyName = false } = {}) {
     if (!allowEmptyName && !this.entry.name.trim()) return -1;
     const { jm_price: price, jm } = this.entry;
-    this.rows = [
-      ...this.rows,
-      this.#compute({ ...this.entry, jm_price: toNumber(exact(price)), jm: this.rules.readUnit(jm) })
-    ];
+    // One that is missing must not make the line free: it is asked for before the invoice goes out.
+    const jm_price = price === '' ? '' : toNumber(exact(price));
+    this.rows = [...this.rows, this.#compute({ ...this.entry, jm_price, jm: this.rules.readUnit(jm) })];
     this.#typed = {};
     return this.rows.length - 1;
   }
@@ -116,7 +115,7 @@ export class InvoiceLines {
     const { jm_price, quantity } = this.entry;
     const index = this.addLine();
     const line = this.rows[index];
-    // Nobody has seen it yet: a price that is missing or no number must not make it free, nor such a quantity one piece.
+    // Nobody has seen it yet: a price that is no number must not make it free, nor such a quantity one piece.
     if (line) this.changeLine(line, { jm_price, quantity });
   }
 

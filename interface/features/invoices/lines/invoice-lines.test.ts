@@ -46,6 +46,15 @@ test.each(['2o', 'dva'])('a quantity of "%s" stays until it is mended, whatever 
   expect(lines.totals.total).toBe(100);
 });
 
+test('a line whose price nobody has typed is not free, and one at 0 may be', () => {
+  const lines = foreign();
+  lines.changeEntry({ name: 'Ulje' });
+  lines.addLine();
+  expect(findLinesFault(lines)).toBeDefined();
+  lines.changeLine(lines.rows[0]!, { jm_price: 0 });
+  expect(findLinesFault(lines)).toBeUndefined();
+});
+
 test('a row without a name becomes a line only where that is wanted', () => {
   const lines = domestic();
   lines.changeEntry({ name: '  ', jm_price: 12 });

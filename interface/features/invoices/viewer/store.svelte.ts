@@ -86,6 +86,8 @@ export class InvoiceViewerStore {
   #merge(detail: InvoiceDetail) {
     const tab = this.#tabOf(detail.id);
     if (!tab) return undefined;
+    // An answer may come after that of a later request.
+    if (Number(tab.item.version) > detail.version) return tab.item as PanelInvoice;
     const merged = { ...tab.item, ...detail, _structuredDetailLoaded: true } as PanelInvoice;
     documentTabs.updateTab(this.#panelId, { item: merged });
     return merged;
@@ -102,6 +104,8 @@ export class InvoiceViewerStore {
   /** After the invoice has changed: the panel and the lists follow. */
   async reload(id: string) {
     invoiceRefetchStore.triggerRefetch(id);
+    // What is under way was asked for before.
+    this.#detailLoad = undefined;
     await this.loadStructuredInvoiceDetail({ id });
   }
 

@@ -64,6 +64,18 @@ test('a list that shows an older state than the opened invoice loads again', asy
   }
 });
 
+test('an invoice that is loaded anew stays so, whatever was asked for before', async () => {
+  const { promise, resolve } = Promise.withResolvers<Answer>();
+  answerWith(promise);
+  const viewer = openPanel({ id: 'f1' });
+  const earlier = viewer.loadStructuredInvoiceDetail({ id: 'f1' });
+  answerWith({ ...detail, version: 2, e_invoice_status: 'Seen' });
+  await viewer.reload('f1');
+  resolve({ ...detail, version: 1, e_invoice_status: 'Sent' });
+  await earlier;
+  expect(documentPanels.item).toMatchObject({ version: 2, e_invoice_status: 'Seen' });
+});
+
 test('an answer for a panel that was closed meanwhile changes nothing', async () => {
   const { promise, resolve } = Promise.withResolvers<Answer>();
   answerWith(promise);

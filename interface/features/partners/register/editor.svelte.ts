@@ -37,6 +37,12 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
   #wasChecked = $state(false);
   readonly faults = $derived.by(() => (this.#wasChecked ? this.#findFaults(toStore(this.form)) : []));
 
+  /** Another one with this tax number: mostly the same company once more, but branches may share theirs. */
+  readonly namesake = $derived.by(() => {
+    const { pib } = toStore(this.form);
+    return pib && this.#register.items.find((other) => other.pib === pib && other.id !== this.editing?.id);
+  });
+
   readonly #register: PartnersRegister;
 
   constructor(register: PartnersRegister) {
