@@ -80,6 +80,7 @@ function describeSheet(
   const frozen = /<pane\b[^>]*\bstate="frozen"[^>]*>/.exec(xml)?.[0];
   const view = /<sheetView\b[^>]*>/.exec(xml)?.[0] ?? '';
   const usual = /<sheetFormatPr\b[^>]*>/.exec(xml)?.[0] ?? '';
+  const [width, height] = ['defaultColWidth', 'defaultRowHeight'].map((name) => attributeOf(usual, name));
   const [xSplit, ySplit] = ['xSplit', 'ySplit'].map((split) => Number(attributeOf(frozen ?? '', split) ?? 0));
   return {
     id,
@@ -89,12 +90,12 @@ function describeSheet(
     rowData,
     columnData: readColumns(xml, lastColumn),
     mergeData: readMerges(xml),
-    defaultStyle: 'x0',
+    ...plainSheet,
     // The editor adds more where somebody writes near the end.
     rowCount: Math.min(Math.max(lastRow + 200, 1000), mostRows),
     columnCount: Math.min(Math.max(lastColumn + 10, 26), mostColumns),
-    defaultColumnWidth: columnPixels(attributeOf(usual, 'defaultColWidth') ?? '9.14'),
-    defaultRowHeight: rowPixels(attributeOf(usual, 'defaultRowHeight') ?? '15'),
+    ...(width && { defaultColumnWidth: columnPixels(width) }),
+    ...(height && { defaultRowHeight: rowPixels(height) }),
     showGridlines: attributeOf(view, 'showGridLines') === '0' ? 0 : 1,
     rightToLeft: attributeOf(view, 'rightToLeft') === '1' ? 1 : 0,
     ...(frozen && {
@@ -115,6 +116,13 @@ const filteredRows = (xml: string) =>
 
 export const columnPixels = (width: string) => Math.round(Number(width) * 7 + 5);
 export const rowPixels = (height: string) => Math.round((Number(height) * 4) / 3);
+
+/** How a sheet looks that says nothing itself, such as a new one. */
+export const plainSheet = {
+  defaultStyle: 'x0',
+  defaultColumnWidth: columnPixels('9.14'),
+  defaultRowHeight: rowPixels('15')
+};
 
 function readStrings(file: SheetPackage): string[] {
   const items = file.read('xl/sharedStrings.xml').matchAll(sharedTextPattern);

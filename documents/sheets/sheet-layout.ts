@@ -84,9 +84,12 @@ function changeColumns(xml: string, was: Sheet, now: Sheet) {
 }
 
 function changeRows(xml: string, was: Sheet, now: Sheet) {
-  const usual = was.defaultRowHeight;
+  const usual = was.defaultRowHeight!;
+  /** A row that nobody has drawn to a height is as high as its text needs. */
+  const fittedHeight = (row?: Partial<IRowData>) => (row?.ia === 0 ? undefined : row?.ah);
+  const heightOf = (row?: Partial<IRowData>) => fittedHeight(row) ?? row?.h ?? usual;
   const hasNewHeight = (before?: Partial<IRowData>, after?: Partial<IRowData>) =>
-    (before?.h ?? usual) !== (after?.h ?? usual);
+    Math.abs(heightOf(before) - heightOf(after)) > (fittedHeight(after) === undefined ? 0 : 1);
   const changed = new Set<number>();
   for (const index of new Set(
     [...Object.keys(was.rowData ?? {}), ...Object.keys(now.rowData ?? {})].map(Number)
@@ -99,8 +102,10 @@ function changeRows(xml: string, was: Sheet, now: Sheet) {
     const after = now.rowData?.[index];
     const hidden = withAttribute(attributes, 'hidden', after?.hd ? '1' : undefined);
     if (!hasNewHeight(was.rowData?.[index], after)) return [hidden, cells];
-    const height = after?.h === undefined ? undefined : String(after.h * 0.75);
-    return [withAttribute(withAttribute(hidden, 'ht', height), 'customHeight', height && '1'), cells];
+    const isFitted = fittedHeight(after) !== undefined;
+    const height = isFitted || after?.h !== undefined ? String(heightOf(after) * 0.75) : undefined;
+    const isChosen = height && !isFitted ? '1' : undefined;
+    return [withAttribute(withAttribute(hidden, 'ht', height), 'customHeight', isChosen), cells];
   });
 }
 

@@ -102,14 +102,14 @@ test('an edit changes its cells only, and what depends on them', () => {
     2: { f: '=B2*3', v: '#NAME?' }
   });
   sheet.cellData![0]![1] = { v: 'Iznos <RSD>', t: 1 };
-  sheet.rowData = { 8: { h: 40 } };
+  sheet.rowData = { 8: { h: 40 }, 9: { h: 20, ah: 60 } };
   const saved = writeWorkbook(xlsx, workbook);
   const parts = textsOf(saved);
 
   const cells = parts['xl/worksheets/sheet1.xml'];
   expect(cells).toContain('<c r="B2" s="2"><v>45</v></c><c r="C2"><f>B2*3</f></c>');
   expect(cells).toContain('<c r="C3"><f>B3*2</f><v>100</v></c>');
-  expect(cells).toContain('<row r="9" ht="30" customHeight="1"/>');
+  expect(cells).toContain('<row r="9" ht="30" customHeight="1"/><row r="10" ht="45"/>');
   // The bold style keeps the indent and the protection that the editor doesn't know.
   expect(parts['xl/styles.xml']).toMatch(
     /fontId="1"[^>]*><alignment indent="2"\/><protection locked="0"\/><\/xf><\/cellXfs>/

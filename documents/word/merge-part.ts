@@ -1,4 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
+import { watchCells } from './cell-looks.ts';
 import { watchControls } from './controls.ts';
 import { findEditedStretch } from './edited-stretch.ts';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
@@ -9,6 +10,7 @@ import { changeProperties } from './property-order.ts';
 import { closeRowGap, countRowGap } from './row-gaps.ts';
 import { OtherTextError, watchText } from './same-text.ts';
 import { watchMarks } from './marks.ts';
+import { watchHeaders } from './section-headers.ts';
 import { setBoxesApart } from './text-boxes.ts';
 import { idsIn, isSameElement, paragraphId, Version, type Versions } from './versions.ts';
 import {
@@ -72,13 +74,17 @@ function merge(texts: Versions<string>, { isWhole }: { isWhole: boolean }) {
   const returnBoxes = setBoxesApart(versions);
   const requireSameText = watchText(versions);
   const originals = new Originals(original, opened, isWhole);
+  const settleHeaders = watchHeaders(original.root, () => originals.requireWhole());
   settlePageBreaks(versions);
   followParagraphs(versions, originals);
   const settleControls = watchControls(original.root);
+  const settleCells = watchCells(versions);
   const settleMarks = watchMarks(original.root, originals);
   const part = new PartMerge(original, opened, originals);
   part.blocks({ original: original.root, opened: opened.root, edited: edited.root });
   settleMarks();
+  settleHeaders();
+  settleCells();
   endCells(original.root);
   settleControls();
   requireSameText();
@@ -125,7 +131,7 @@ class PartMerge {
         // The editor shows what a document should have, such as a line behind a table at its end.
         if (twin && !/^(p|tc|sectPr)$/.test(block.localName!)) throw new OtherTextError([...idsIn(block)][0]);
         if (twin && block.localName === 'tc') closeGap(twin);
-        last = this.#add(block, container, last, lastTwin);
+        last = this.#add(block, container, last, lastTwin ?? openedBlocks[0]);
       }
     }
     const kept = new Set(twins.values());
@@ -159,7 +165,7 @@ class PartMerge {
     return empty;
   }
 
-  /** `before` is the last paragraph in front of it that the editor showed from the beginning. */
+  /** `before` is the last paragraph in front of it that the editor showed from the beginning, or else the first. */
   #add(block: Element, container: Element, last: Element | undefined, before: Element | undefined): Element {
     const copy = copyOf(block);
     this.#originals.restoreFormats(copy, this.#originals.formatsFor(block, before));
@@ -206,6 +212,10 @@ class PartMerge {
 /** Blocks of both versions that belong together: they hold the same paragraphs. */
 function findTwins(shown: Element[], edited: Element[]) {
   const byId = new Map(shown.flatMap((block) => [...idsIn(block)].map((id) => [id, block] as const)));
+  const known = new Set(edited.flatMap((block) => [...idsIn(block)].map((id) => byId.get(id))));
+  // Of rows and cells that were emptied.
+  const isInPlace = (block: Element, at: number) =>
+    /^t[rc]$/.test(block.localName!) && shown.length === edited.length && !known.has(shown[at]);
   const twins = new Map<Element, Element>();
   const taken = new Set<Element>();
   for (const [at, block] of edited.entries()) {
@@ -214,7 +224,7 @@ function findTwins(shown: Element[], edited: Element[]) {
         ? shown.find(({ localName }) => localName === 'sectPr')
         : ([...idsIn(block)].map((id) => byId.get(id)).find(Boolean) ??
           // Without ids only the place tells, or that nothing has changed.
-          (block.localName === 'tc' && shown.length === edited.length ? shown[at] : undefined) ??
+          (isInPlace(block, at) ? shown[at] : undefined) ??
           shown.find((one) => !idsIn(one).next().value && !taken.has(one) && isSameElement(one, block)));
     // A copied block has the ids of its source; the first one is the source.
     if (!twin || taken.has(twin) || twin.localName !== block.localName) continue;

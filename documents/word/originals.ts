@@ -128,6 +128,12 @@ export class Originals {
     for (const around of [element, ...descendants(element)]) {
       if (around.localName !== 'r' && around.localName !== 'p') continue;
       const edited = childNamed(around, `${around.localName}Pr`);
+      // Of a tab or a new line the editor writes no format. It stands as what is typed before it, or else beside it.
+      if (!edited && elementsOf(around).every(({ localName }) => /^(tab|br)$/.test(localName!))) {
+        const before = around.previousSibling;
+        setFormat(around, before?.localName === 'r' ? childNamed(before, 'rPr') : near[0]?.own);
+        continue;
+      }
       const style = styleOf(closest(around, 'p') ?? element);
       const known =
         around.localName === 'r' && near.length > 0 ? near : this.#known(`${around.localName}Pr ${style}`);

@@ -1,6 +1,7 @@
 import { strFromU8, strToU8 } from 'fflate';
 import type { Parts } from '../package-relations.ts';
 import { withUsualPrefixes } from '../usual-prefixes.ts';
+import { requireWhole } from '../whole-xml.ts';
 
 export const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
 const namespaces = {
@@ -8,10 +9,17 @@ const namespaces = {
   mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006'
 };
 
-/** Lets the parts with text use the prefixes by which their tags are sought here, and answers their names. */
+/**
+ * Lets the parts with text use the prefixes by which their tags are sought here, and answers their names. Refuses damaged
+ * ones.
+ */
 export function nameAsUsual(parts: Parts) {
   const names = Object.keys(parts).filter((name) => editedParts.test(name));
-  for (const name of names) parts[name] = strToU8(withUsualPrefixes(strFromU8(parts[name]!)));
+  for (const name of names) {
+    const xml = strFromU8(parts[name]!);
+    requireWhole(xml);
+    parts[name] = strToU8(withUsualPrefixes(xml));
+  }
   return names;
 }
 

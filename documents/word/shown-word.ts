@@ -5,7 +5,6 @@ import { partComments } from './comment-pieces.ts';
 import { withoutMixedFields } from './mixed-fields.ts';
 import { addIds, nameAsUsual } from './paragraph-ids.ts';
 import { fillRowGaps } from './row-gaps.ts';
-import { requireWhole } from '../whole-xml.ts';
 import { withoutHiddenControls } from './hidden-controls.ts';
 
 /**
@@ -15,7 +14,6 @@ import { withoutHiddenControls } from './hidden-controls.ts';
 export function showWord(docx: Uint8Array): Uint8Array {
   const parts = unzipSync(docx);
   const names = nameAsUsual(parts);
-  for (const name of names) requireWhole(strFromU8(parts[name]!));
   addIds(parts, names);
   for (const name of names) parts[name] = strToU8(markHidden(strFromU8(parts[name]!)));
   return zipSync(parts, { level: 0 });

@@ -302,6 +302,39 @@ test('cells that go on from the row above stay what they are, whatever comes and
   expect(rows(typed).at(-1)).toEqual(['Ukupno', '^']);
 });
 
+test('a row whose cells are all emptied stays what it is', async () => {
+  const table = `<w:tbl><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('<w:trPr><w:cantSplit/></w:trPr>', 'So')}</w:tbl>`;
+  const { after } = await edit(
+    ({ tr, schema }, placeOf) => {
+      const line = tr.doc.resolve(placeOf('So'));
+      return tr.replaceWith(
+        line.before(),
+        line.after(),
+        schema.node('paragraph', null, schema.text('Šećer'))
+      );
+    },
+    fileWith(`${table}<w:p/><w:sectPr/>`)
+  );
+  expect(after).toMatch(/<w:cantSplit\/>.*<w:noWrap\/>.*Šećer/s);
+});
+
+test('a new row leaves it to its table how it looks, and which row is the second one', async () => {
+  const second = '<w:trPr><w:cnfStyle w:val="000000100000"/></w:trPr>';
+  const table = `<w:tbl><w:tblPr><w:tblBorders><w:insideH w:val="single" w:sz="4"/></w:tblBorders><w:tblLook w:firstRow="1"/></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('', 'Roba')}${row(second, 'So')}${row('', 'Kim')}</w:tbl>`;
+  const { before, after } = await edit(
+    ({ tr }, placeOf) => {
+      const line = tr.doc.resolve(placeOf('So'));
+      const { attrs, content } = line.node(-1);
+      const cell = line.node(-1).type.create({ ...attrs, _originalFormatting: null }, content);
+      return tr.insert(line.after(-2), line.node(-2).type.create(null, cell));
+    },
+    fileWith(`${table}<w:p/><w:sectPr/>`)
+  );
+  expect(before).toContain('cnfStyle');
+  expect(after.match(/<w:tr[ >]/g)).toHaveLength(4);
+  expect(after).not.toMatch(/tcBorders|cnfStyle/);
+});
+
 test('a list that the user makes has its bullets in the file', async () => {
   const { after, saved } = await edit((state, placeOf) => {
     const selected = state.apply(state.tr.setSelection(TextSelection.create(state.doc, placeOf('Kraj'))));
@@ -506,6 +539,27 @@ test('a new page and a new line come before the page break that is shown behind 
   expect(after.match(/Cena|Potpisi|Kupac|Prilog|type="page"/g)?.join(' ')).toBe(
     'Cena type="page" Potpisi Kupac type="page" Prilog'
   );
+});
+
+test('the letterhead stays when the end of the section that names it goes', async () => {
+  const head = (id: string) => `<w:headerReference w:type="default" r:id="${id}"/>`;
+  const section = (heads: string) => `<w:pPr><w:sectPr>${heads}<w:pgSz w:w="12240"/></w:sectPr></w:pPr>`;
+  const docx = fileWith(
+    `<w:p>${section(head('rId5'))}<w:r><w:t>Jedan</w:t></w:r></w:p><w:p>${section(head('rId6'))}<w:r><w:t>Dva</w:t></w:r></w:p><w:p><w:r><w:t>Tri</w:t></w:r></w:p><w:sectPr><w:pgSz w:w="11906"/></w:sectPr>`
+  );
+  const { after } = await edit(({ tr }, placeOf) => tr.delete(placeOf('Dva') - 1, placeOf('Tri') - 1), docx);
+  expect(after.match(/<w:headerReference[^>]*>/g)).toEqual([head('rId5'), head('rId6')]);
+  expect(after).toMatch(/<w:sectPr><w:headerReference[^>]*rId6"\/><w:pgSz w:w="11906"\/>/);
+});
+
+test('a tab stands among letters of its size', async () => {
+  const small = '<w:rPr><w:sz w:val="14"/></w:rPr>';
+  const docx = fileWith(`<w:p><w:r>${small}<w:t>Iznos</w:t></w:r></w:p><w:sectPr/>`);
+  const { after } = await edit(
+    ({ tr, schema }, placeOf) => tr.insert(placeOf('Iznos') + 5, schema.node('tab')),
+    docx
+  );
+  expect(after).toContain(`<w:r>${small}<w:tab/></w:r>`);
 });
 
 test('a text box stays, and stays alone, when the line behind it goes', async () => {

@@ -1,7 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { packParts } from '../pack-parts.ts';
 import { dropDeleted, type Parts } from '../package-relations.ts';
-import { requireWhole } from '../whole-xml.ts';
 import { withoutBoxLines } from './box-lines.ts';
 import { joinComments, partComments } from './comment-pieces.ts';
 import { addLists, reserveEditorLists, type NewList } from './lists.ts';
@@ -24,7 +23,6 @@ export type PreparedWord = {
 export function prepareWord(docx: Uint8Array): PreparedWord {
   const parts = unzipSync(docx);
   const names = nameAsUsual(parts);
-  for (const name of names) requireWhole(strFromU8(parts[name]!));
   addIds(parts, names);
   reserveEditorLists(parts);
   const original = zipSync(parts, { level: 0 });

@@ -17,6 +17,7 @@ import {
 } from '@univerjs/presets';
 import { foldLetters } from '#domain/search-text.ts';
 import { valueOf } from '#documents/sheets/change-cells.ts';
+import { plainSheet } from '#documents/sheets/read-workbook.ts';
 import type { Move, Shift } from '#documents/sheets/references.ts';
 import { reportFailure } from '#core/failures.ts';
 import type { Edits } from '../../edits.svelte.ts';
@@ -357,7 +358,7 @@ export class OpenWorkbook {
   addSheet(name: string) {
     let number = this.#book!.getSheets().length + 1;
     while (this.#isTaken(`${name} ${number}`)) number++;
-    this.#book!.insertSheet(`${name} ${number}`).activate();
+    this.#book!.insertSheet(`${name} ${number}`, { sheet: plainSheet }).activate();
   }
 
   removeSheet = (id: string) => void this.#book?.deleteSheet(id);

@@ -47,6 +47,8 @@ export class DocumentLists {
       listIsBullet: look?.isBullet,
       listNumFmt: look?.numFmt,
       listMarker: look?.marker,
+      listMarkerFontFamily: look?.markerFontFamily,
+      listMarkerFontSize: look?.markerFontSize,
       listLevelNumFmts: look?.levelNumFmts,
       listAbstractNumId: look?.abstractNumId,
       listStartOverride: look?.startOverride

@@ -127,3 +127,34 @@ test('what is written into an emptied cell stands as the text before it did', ()
     expect(firstChild!.attrs).toMatchObject({ paraId: null, alignment: 'right', spaceAfter: 160 });
   }
 });
+
+test('a look that is chosen in an empty line is saved with it, and leaves its font', () => {
+  const arial = { docDefaults: { rPr: { fontFamily: { ascii: 'Arial' }, fontSize: 22 } }, styles: [] };
+  const doc = schema.node('doc', null, [schema.node('paragraph', { paraId: '1' })]);
+  const state = EditorState.create({ doc, plugins: [savedFormats(lists, () => arial)] });
+  const { attrs } = state.apply(state.tr.setNodeAttribute(0, 'defaultTextFormatting', { fontSize: 48 })).doc
+    .firstChild!;
+  const look = { fontFamily: { ascii: 'Arial' }, fontSize: 48 };
+  expect(attrs.defaultTextFormatting).toMatchObject(look);
+  expect(attrs._originalFormatting.runProperties).toMatchObject(look);
+});
+
+test('a style takes the place of what a paragraph said itself, and spaces its letters', () => {
+  const title = {
+    type: 'paragraph' as const,
+    styleId: 'Naslov',
+    pPr: { spaceAfter: 80 },
+    rPr: { spacing: -10 }
+  };
+  const said = { spaceAfter: 200 };
+  const attributes = { paraId: '1', styleId: 'Pasus', ...said, _originalFormatting: said };
+  const doc = schema.node('doc', null, [schema.node('paragraph', attributes, schema.text('Ugovor'))]);
+  const state = EditorState.create({
+    doc,
+    plugins: [savedFormats(lists, () => ({ styles: [...styles.styles, title] }))]
+  });
+  const changed = { ...attributes, styleId: 'Naslov', spaceAfter: 80 };
+  const { attrs, firstChild } = state.apply(state.tr.setNodeMarkup(0, undefined, changed)).doc.firstChild!;
+  expect(attrs._originalFormatting).not.toHaveProperty('spaceAfter');
+  expect(firstChild!.marks.map(({ attrs: { spacing } }) => spacing)).toEqual([-10]);
+});

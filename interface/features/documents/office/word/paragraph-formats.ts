@@ -1,6 +1,6 @@
-import type { ParagraphFormatting } from '@eigenpal/docx-editor-core/types/document';
+import type { ParagraphFormatting, TextFormatting } from '@eigenpal/docx-editor-core/types/document';
 import type { Attrs, Mark, Node } from 'prosemirror-model';
-import { Plugin } from 'prosemirror-state';
+import { Plugin, type Transaction } from 'prosemirror-state';
 import { Mapping } from 'prosemirror-transform';
 import type { DocumentLists } from './document-lists.ts';
 import { changedNodes } from './changed-nodes.ts';
@@ -8,8 +8,9 @@ import { ownOnly } from './pasted.ts';
 import { plainLine, type Styles } from './pasted-look.ts';
 
 const indents = ['indentLeft', 'indentRight', 'indentFirstLine', 'hangingIndent'] as const;
+const spacing = ['spaceBefore', 'spaceAfter', 'lineSpacing', 'lineSpacingRule'] as const;
 /** What the library writes as the file said it at first, whatever the screen shows. */
-const formats = [...indents, 'spaceBefore', 'spaceAfter', 'lineSpacing', 'lineSpacingRule'] as const;
+const formats = [...indents, ...spacing] as const;
 const written = [...formats, 'borders', 'shading', 'tabs', 'outlineLevel', 'contextualSpacing'];
 
 /**
@@ -31,18 +32,26 @@ export const savedFormats = (lists: DocumentLists, readStyles: () => Styles) =>
         const was = old.get(now.paraId);
         // For a moment both halves of a parted one have its id.
         old.delete(now.paraId);
-        const changes = was ? was !== now && followed(was, now, lists, readStyles) : parted(last?.attrs, now);
+        const changes = was
+          ? was !== now && followed(was, now, lists, readStyles)
+          : { ...parted(last?.attrs, now), ...saidBefore(doc.resolve(at).nodeBefore, now, readStyles) };
         const page = was && keptPage(was, now);
         const text = was ? undefined : textBehind(last, node, readStyles());
+        let next = { ...now, ...changes, ...page };
         if (text) {
           const number = text.attrs.numPr && lists.lookOf(text.attrs.numPr);
-          tr.setNodeMarkup(at, undefined, { ...text.attrs, ...number, paraId: now.paraId });
+          next = { ...text.attrs, ...number, paraId: now.paraId };
           textMarks = text.firstChild!.marks;
-        } else if (!was && isBare(now) && doc.resolve(at).depth === 0) {
+        } else if (!was && isBare(now)) {
           const { attrs } = plainLine(undefined, readStyles());
-          const stands = Object.fromEntries(formats.map((name) => [name, attrs[name]]));
-          tr.setNodeMarkup(at, undefined, { ...now, ...stands, _originalFormatting: {} });
-        } else if (changes || page) tr.setNodeMarkup(at, undefined, { ...now, ...changes, ...page });
+          const stands = Object.fromEntries(
+            [...formats, 'defaultTextFormatting'].map((name) => [name, attrs[name]])
+          );
+          next = { ...now, ...stands, _originalFormatting: {} };
+        }
+        if (node.content.size === 0) next = withLetters(was, next, readStyles);
+        if (!node.hasMarkup(node.type, next, node.marks)) tr.setNodeMarkup(at, undefined, next);
+        if (was && was.styleId !== now.styleId) spaceLetters(tr, node, at, readStyles());
         last = node;
       }
       if (textMarks) tr.setStoredMarks(textMarks);
@@ -97,35 +106,73 @@ export const cellsAsBefore = () =>
   });
 
 /** Such lines the library begins behind a page break or a table. It knows only later how text stands in the document. */
-const isBare = (attrs: Attrs) =>
+export const isBare = (attrs: Attrs) =>
   !attrs._originalFormatting && !attrs.styleId && !attrs.numPr && formats.every((name) => !attrs[name]);
 
 function followed(was: Attrs, now: Attrs, lists: DocumentLists, readStyles: () => Styles): Attrs | undefined {
   const said = now._originalFormatting as ParagraphFormatting | null;
-  if (JSON.stringify(was.numPr) !== JSON.stringify(now.numPr)) {
+  if (!isSame(was.numPr, now.numPr)) {
     const { attrs } = plainLine(now.styleId ?? undefined, readStyles());
     const ofStyle = Object.fromEntries(indents.map((name) => [name, attrs[name]]));
     const ofList = now.numPr && lists.lookOf(now.numPr);
-    return { ...ofStyle, ...ofList, _originalFormatting: said && without(said, indents) };
+    return { ...ofStyle, ...ofList, _originalFormatting: without(said, indents) };
   }
-  // A style takes the place of what the paragraph said itself.
-  if (was.styleId !== now.styleId) {
+  // A style takes the place of what the paragraph said itself, also its own style if it is chosen anew.
+  if ([...spacing, 'styleId'].some((name) => was[name] !== now[name])) {
     const { attrs } = plainLine(now.styleId ?? undefined, readStyles());
     const ofNumber = Object.entries(attrs).filter(([name]) => /^(numPr|list)/.test(name));
     const number = now.numPrFromStyle && !attrs.numPr ? Object.fromEntries(ofNumber) : {};
     // Lines of a list stand as that says, whatever their style.
     const ofList = now.numPr && !now.numPrFromStyle && lists.lookOf(now.numPr);
-    return { ...number, ...ofList, _originalFormatting: said && without(said, formats) };
+    return { ...number, ...ofList, spacingExplicit: null, _originalFormatting: without(said, formats) };
   }
   const changed = indents.filter((name) => was[name] !== now[name] && said?.[name] !== now[name]);
   if (changed.length === 0) return;
-  // Of a paragraph that said nothing the library writes how it stands, but not what it lacks.
-  const shown = () => Object.fromEntries(written.flatMap((name) => (now[name] ? [[name, now[name]]] : [])));
   const stands = Object.fromEntries(changed.map((name) => [name, now[name] ?? 0]));
   // Nor does it write a first line without an indent, but one that hangs by nothing.
   const firstLine = stands.indentFirstLine === 0 && { hangingIndent: true };
-  return { _originalFormatting: { ...(said ?? shown()), ...stands, ...firstLine } };
+  return { _originalFormatting: { ...(said ?? shownIn(now)), ...stands, ...firstLine } };
 }
+
+/** Of a paragraph that said nothing the library writes how it stands, but not what it lacks. */
+const shownIn = (attrs: Attrs): ParagraphFormatting =>
+  Object.fromEntries(written.flatMap((name) => (attrs[name] ? [[name, attrs[name]]] : [])));
+
+/** How far apart its letters stand is the only thing of a style that the library doesn't show at once. */
+function spaceLetters(tr: Transaction, { attrs, content }: Node, at: number, styles: Styles) {
+  const { marks, type } = plainLine(attrs.styleId ?? undefined, styles).firstChild!;
+  const spaced = type.schema.marks.characterSpacing!;
+  const [from, to] = [at + 1, at + 1 + content.size];
+  tr.removeMark(from, to, spaced);
+  const ofStyle = spaced.isInSet(marks);
+  if (ofStyle) tr.addMark(from, to, ofStyle);
+}
+
+/**
+ * An empty line is as high as the letters that could be typed there. Of their look the library saves only what the file said
+ * at first, and it forgets their font once somebody chooses anything else for them.
+ */
+function withLetters(was: Attrs | undefined, now: Attrs, readStyles: () => Styles): Attrs {
+  const [before, chosen] = [was, now].map((attrs) => attrs?.defaultTextFormatting as TextFormatting | null);
+  if (!chosen || isSame(before, chosen)) return now;
+  const said = now._originalFormatting as ParagraphFormatting | null;
+  const { attrs } = plainLine(now.styleId ?? undefined, readStyles(), said?.runProperties);
+  const saved = attrs.defaultTextFormatting as TextFormatting | null;
+  const { fontFamily, fontSize, fontSizeCs } = before ?? saved ?? {};
+  const defaultTextFormatting = { fontFamily, fontSize, fontSizeCs, ...chosen };
+  if (isSame(lettersOf(saved), lettersOf(defaultTextFormatting))) return { ...now, defaultTextFormatting };
+  const _originalFormatting = { ...(said ?? shownIn(now)), runProperties: defaultTextFormatting };
+  return { ...now, defaultTextFormatting, _originalFormatting };
+}
+
+const lettersOf = (look: TextFormatting | null) => [
+  look?.fontFamily?.ascii,
+  ...(['fontSize', 'bold', 'italic', 'underline', 'strike', 'color', 'highlight'] as const).map(
+    (name) => look?.[name]
+  )
+];
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 /** A page break that stands in the text is no format, which another style would take away. */
 const keptPage = (was: Attrs, now: Attrs): Attrs | undefined =>
@@ -139,6 +186,23 @@ const parted = (first: Attrs | undefined, second: Attrs): Attrs | undefined =>
     ? { pageBreakBefore: null, renderedPageBreakBefore: null }
     : undefined;
 
+/**
+ * A new paragraph that stands as the one before it says so in the same words, and one that stands as its style says nothing.
+ * The library would write all of that into each.
+ */
+function saidBefore(first: Node | null, second: Attrs, readStyles: () => Styles): Attrs | undefined {
+  if (second._originalFormatting) return;
+  const isAlike = (other: Attrs) => formats.every((name) => isSame(other[name] || 0, second[name] || 0));
+  const isSameKind =
+    first?.isTextblock && first.attrs.styleId === second.styleId && isSame(first.attrs.numPr, second.numPr);
+  if (isSameKind && isAlike(first.attrs)) {
+    const { spacingExplicit, _originalFormatting } = first.attrs;
+    return { spacingExplicit, _originalFormatting };
+  }
+  const { attrs } = plainLine(second.styleId ?? undefined, readStyles());
+  return isAlike(attrs) ? { _originalFormatting: {} } : undefined;
+}
+
 /** What begins behind a heading is text, if its style says so: answers how that looks. */
 function textBehind(first: Node | undefined, second: Node, styles: Styles) {
   const { paraId, styleId } = second.attrs;
@@ -148,8 +212,8 @@ function textBehind(first: Node | undefined, second: Node, styles: Styles) {
   return next && next !== styleId ? plainLine(next, styles) : undefined;
 }
 
-const without = (said: ParagraphFormatting, names: readonly string[]) =>
-  Object.fromEntries(Object.entries(said).filter(([name]) => !names.includes(name)));
+const without = (said: ParagraphFormatting | null, names: readonly string[]) =>
+  Object.fromEntries(Object.entries(said ?? {}).filter(([name]) => !names.includes(name)));
 
 /** Paragraphs without the number that their style gives them. The library wouldn't save that. */
 export function unnumberedIn(doc: Node, styles: Styles) {

@@ -3,7 +3,8 @@ import type {
   Document,
   Paragraph,
   ParagraphFormatting,
-  Run
+  Run,
+  TextFormatting
 } from '@eigenpal/docx-editor-core/types/document';
 import { Fragment, Slice, type Node, type ParseRule, type TagParseRule } from 'prosemirror-model';
 import type { DocumentLists } from './document-lists.ts';
@@ -81,10 +82,10 @@ const inBold = (content: Fragment): Fragment =>
     )
   );
 
-/** How the library shows a text in a file that says nothing but its style. */
-export function plainLine(styleId: string | undefined, styles: Styles) {
+/** How the library shows a text in a file that says nothing but its style, and perhaps how the end of the line looks. */
+export function plainLine(styleId: string | undefined, styles: Styles, runProperties?: TextFormatting) {
   const text: Run = { type: 'run', content: [{ type: 'text', text: '.' }] };
-  const line: Paragraph = { type: 'paragraph', formatting: { styleId }, content: [text] };
+  const line: Paragraph = { type: 'paragraph', formatting: { styleId, runProperties }, content: [text] };
   return toProseDoc({ package: { document: { content: [line] } } }, { styles }).firstChild!;
 }
 

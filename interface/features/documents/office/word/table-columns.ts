@@ -1,7 +1,7 @@
 import type { Node } from 'prosemirror-model';
 import { Plugin } from 'prosemirror-state';
 import { TableMap } from 'prosemirror-tables';
-import { changedNodes } from './changed-nodes.ts';
+import { changedNodes, type Changed } from './changed-nodes.ts';
 
 /**
  * The library saves the columns that a table had at first, and the width that a cell had, also once cells were merged, cut
@@ -12,14 +12,9 @@ export const exactColumns = () =>
     appendTransaction(transactions, before, { doc, tr }) {
       const isEdit = transactions.some(({ docChanged }) => docChanged);
       if (!isEdit || transactions.some((one) => one.getMeta('history$'))) return null;
-      const tables = changedNodes('table', doc, before.doc);
-      if (tables.length === 0) return null;
-      const known = new Set(changedNodes('table', before.doc, doc).map(({ node }) => shapeOf(node)));
-      for (const { node, at } of tables) {
-        if (known.has(shapeOf(node))) continue;
+      for (const { node, at } of reshapedTables(doc, before.doc)) {
         const map = TableMap.get(node);
         const widths = widthsOf(node, map);
-        if (!widths) continue;
         if (widths !== node.attrs.columnWidths) tr.setNodeAttribute(at, 'columnWidths', widths);
         for (const place of new Set(map.map)) {
           const { attrs } = node.nodeAt(place)!;
@@ -33,6 +28,14 @@ export const exactColumns = () =>
     }
   });
 
+/** Those whose cells or columns have changed, not only the text in them. */
+export function reshapedTables(doc: Node, before: Node): Changed[] {
+  const tables = changedNodes('table', doc, before);
+  if (tables.length === 0) return tables;
+  const known = new Set(changedNodes('table', before, doc).map(({ node }) => shapeOf(node)));
+  return tables.filter(({ node }) => !known.has(shapeOf(node)));
+}
+
 /** In twentieths of a point. Files are seldom more exact. */
 const rounding = 30;
 
@@ -44,7 +47,10 @@ const shapeOf = ({ attrs, children }: Node) =>
     )
   ]);
 
-function widthsOf(table: Node, map: TableMap): number[] | undefined {
+/** For a table that doesn't tell. */
+export const usualWidths = (columns: number) => Array<number>(columns).fill(9360 / columns);
+
+function widthsOf(table: Node, map: TableMap): number[] {
   const known = table.attrs.columnWidths as number[] | null;
   if (known?.length === map.width) return known;
   const widths = Array<number>(map.width).fill(0);
@@ -54,7 +60,7 @@ function widthsOf(table: Node, map: TableMap): number[] | undefined {
     if (colspan === 1) widths[left] ||= Number(width);
   }
   // Copied cells come as a table that doesn't tell, and those of a web page don't either.
-  if (!known) return widths.every(Boolean) ? widths : undefined;
+  if (!known) return widths.every(Boolean) ? widths : usualWidths(map.width);
   const usual = sum(known) / Math.max(known.length, map.width);
   const found = widths.map((width) => width || usual);
   const scale = Math.min(1, sum(known) / sum(found));

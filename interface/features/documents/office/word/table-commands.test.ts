@@ -1,14 +1,7 @@
 import { schema } from '@eigenpal/docx-editor-core/prosemirror';
 import { EditorState, TextSelection, type Command } from 'prosemirror-state';
 import { expect, test } from 'vitest';
-import {
-  addColumnRight,
-  addRowAtEnd,
-  addRowBelow,
-  deleteColumn,
-  deleteRow,
-  insertTable
-} from './table-commands.ts';
+import { addColumnRight, addRowAtEnd, addRowBelow, deleteColumn, deleteRow } from './table-commands.ts';
 
 const { table, tableRow, tableCell, paragraph, doc } = schema.nodes;
 const cell = (text: string, merged = {}) =>
@@ -70,13 +63,4 @@ test.each<[string, Command, string, string[], number[]]>([
     for (const { attrs, firstChild } of row.children)
       expect([attrs.backgroundColor, firstChild!.attrs.spaceAfter]).toEqual(['EEEEEE', 80]);
   }
-});
-
-test('text in a new table stands as elsewhere in the document, and what stood there before stays', () => {
-  const before = doc!.create(null, [paragraph!.create({ spaceAfter: 200 }, schema.text('Cene'))]);
-  let state = EditorState.create({ doc: before, selection: TextSelection.create(before, 5) });
-  insertTable(1, 2, { spaceAfter: 160 })(state, (transaction) => (state = state.apply(transaction)));
-  const spaces: number[] = [];
-  state.doc.descendants(({ type, attrs }) => void (type === paragraph && spaces.push(attrs.spaceAfter)));
-  expect(spaces.slice(0, 3)).toEqual([200, 160, 160]);
 });

@@ -1,5 +1,5 @@
-import { deleteTable, insertTable as insertBareTable } from '@eigenpal/docx-editor-core/prosemirror';
-import type { Attrs, Node } from 'prosemirror-model';
+import { deleteTable } from '@eigenpal/docx-editor-core/prosemirror';
+import type { Node } from 'prosemirror-model';
 import { Plugin, TextSelection, type Command, type Transaction } from 'prosemirror-state';
 import {
   addColumnAfter,
@@ -14,23 +14,8 @@ import {
   TableMap,
   type TableRect
 } from 'prosemirror-tables';
-import { changedNodes } from './changed-nodes.ts';
 import { ownOnly } from './pasted.ts';
-
-/**
- * `line` is how text of the document stands. The library's own lines know nothing of it, so the table would grow when the
- * saved file is opened again.
- */
-export const insertTable =
-  (rows: number, columns: number, line: Attrs): Command =>
-  (state, dispatch) => {
-    const dressLines = (tr: Transaction) => {
-      for (const { node, at } of changedNodes('paragraph', tr.doc, state.doc))
-        if (node.content.size === 0) tr.setNodeMarkup(at, undefined, { ...line, ...ownOnly });
-      return tr;
-    };
-    return insertBareTable(rows, columns)(state, dispatch && ((tr) => dispatch(dressLines(tr))));
-  };
+import { usualWidths } from './table-columns.ts';
 
 /** Where what a new cell looks like is seen, from the cell itself. */
 type Model = { row: number; column: number };
@@ -120,16 +105,24 @@ function dress(tr: Transaction, before: TableRect, model?: Model) {
 function lookOf({ attrs }: Node) {
   const { borders, margins, backgroundColor, verticalAlign, textDirection, noWrap, widthType } = attrs;
   const width = attrs.width && Math.round(attrs.width / attrs.colspan);
-  return { borders, margins, backgroundColor, verticalAlign, textDirection, noWrap, width, widthType };
+  const said = attrs._originalFormatting;
+  const _originalFormatting = said && { ...said, gridSpan: undefined, vMerge: undefined };
+  return {
+    borders,
+    margins,
+    backgroundColor,
+    verticalAlign,
+    textDirection,
+    noWrap,
+    width,
+    widthType,
+    _originalFormatting
+  };
 }
-
-/** For a table that doesn't tell, in twentieths of a point. */
-const usualWidth = 9360;
 
 function fitColumns({ table, map, left, right }: TableRect, count: number, model?: Model) {
   const known = table.attrs.columnWidths as number[] | null;
-  const widths =
-    known?.length === map.width ? [...known] : Array<number>(map.width).fill(usualWidth / map.width);
+  const widths = known?.length === map.width ? [...known] : usualWidths(map.width);
   const total = sum(widths);
   if (!model) widths.splice(left, map.width - count);
   else if (model.column > 0) widths.splice(left, 0, widths[left]!);

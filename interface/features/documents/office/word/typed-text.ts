@@ -56,6 +56,9 @@ const looks: Record<string, (attrs: Attrs) => Partial<TextFormatting>> = {
   textColor: (color) => ({ color })
 };
 
+export const looksIn = (marks: readonly Mark[]): Partial<TextFormatting> =>
+  Object.assign({}, ...marks.map(({ type, attrs }) => looks[type.name]?.(attrs)));
+
 /** Behind Enter the library goes on with the font alone. */
 export const lookGoesOn = () =>
   new Plugin({
@@ -71,10 +74,7 @@ export const lookGoesOn = () =>
         $from.node(-1).childCount > $before.node(-1).childCount;
       const marks = isBegun ? (storedMarks ?? $before.marks()).filter(({ type }) => looks[type.name]) : [];
       if (marks.length === 0) return null;
-      const defaultTextFormatting = Object.assign(
-        { ...second.attrs.defaultTextFormatting },
-        ...marks.map(({ type, attrs }) => looks[type.name]!(attrs))
-      );
+      const defaultTextFormatting = { ...second.attrs.defaultTextFormatting, ...looksIn(marks) };
       return tr.setNodeMarkup($from.before(), undefined, { ...second.attrs, defaultTextFormatting });
     }
   });

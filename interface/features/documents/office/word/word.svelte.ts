@@ -2,6 +2,7 @@ import {
   applyStyle,
   clearTextColor,
   createStyleResolver,
+  insertTable,
   setFontFamily,
   setFontSize,
   setHighlight,
@@ -40,13 +41,14 @@ import {
   textBoxGuard
 } from './guard.ts';
 import { exactColumns } from './table-columns.ts';
-import { insertTable, tabAddsRow } from './table-commands.ts';
+import { tabAddsRow } from './table-commands.ts';
 import { wholeControls } from './line-controls.ts';
 import { lineKeys } from './line-keys.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
+import { cellsInStyle } from './styled-cells.ts';
 import { countedNotes, countNotesAtStart, plainBehindNotes } from './note-numbers.ts';
 import { pasting } from './pasted.ts';
-import { newRelation, plainLine } from './pasted-look.ts';
+import { newRelation } from './pasted-look.ts';
 import { cellsAsBefore, savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
@@ -138,6 +140,7 @@ export class WordDocument {
           fontsAsDrawn(this.#readStyles),
           standingAsBefore(),
           cellsAsBefore(),
+          cellsInStyle(() => this.#editor!.getDocument()!.package),
           savedFormats(this.#lists, this.#readStyles),
           exactColumns(),
           noteGuard(host, () => reportError('officeEditor.noteKept')),
@@ -219,7 +222,7 @@ export class WordDocument {
     // Once the text is there, the library still has to take it over.
     while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
     this.#pageWidth = Math.max(usualWidth, ...(this.#layout?.pages.map(({ size }) => size.w) ?? []));
-    completeTables(this.#view);
+    completeTables(this.#view, this.#editor.getDocument()!.package);
     countNotesAtStart(this.#view);
     for (const header of this.#headerViews) {
       touch(header);
@@ -396,8 +399,7 @@ export class WordDocument {
     this.run(color === '#000000' ? clearTextColor : setTextColor({ rgb: color.slice(1) }));
   setHighlight = (name: string) => this.run(setHighlight(name));
 
-  insertTable = (rows: number, columns: number) =>
-    this.run(insertTable(rows, columns, plainLine(undefined, this.#readStyles()).attrs));
+  insertTable = (rows: number, columns: number) => this.run(insertTable(rows, columns));
 
   get margins(): Margins {
     return marginsAt(this.#editor!, this.#view.state);
