@@ -47,8 +47,11 @@ export async function drawFields(
   if (lists.length) leaveUndrawn(lists, await before());
   const boxes = fields.filter(({ dictionary }) => nameIn(dictionary, 'FT') === 'Btn');
   if (boxes.length) nameAnswers(boxes, await before());
+  // In a form without fonts of its own the engine draws an answer only where it was given.
+  const hasFonts = formOf(document.catalog)?.has(named('DR'));
   const foreign = written.filter(
     ({ dictionary, widgets }) =>
+      (!hasFonts && widgets.length > 1) ||
       /[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
       widgets.some((widget) => {
         const frame = frameOf(widget.dictionary);

@@ -303,6 +303,15 @@ test('signs that a font lacks are drawn with another, or named', async () => {
   expect(onmissing).toHaveBeenCalledWith(['中']);
 });
 
+test('an answer is seen in each place of its field', async () => {
+  const pdf = await edit(await makePdf('Jedan', 'Dva'), (document) => {
+    const field = document.getForm().getTextField('Ime');
+    field.addToPage(document.getPage(1));
+    field.acroField.dict.set(PDFName.of('V'), PDFHexString.fromText('Ana'));
+  });
+  expect((await textOf(await drawTypedText(pdf, fonts))).match(/Ana/g)).toHaveLength(2);
+});
+
 test('a filled-in field keeps its frame', async () => {
   const frameOf = (document: PDFDocument) =>
     document.getForm().getTextField('Ime').acroField.getWidgets()[0]!;

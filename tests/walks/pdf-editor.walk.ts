@@ -369,6 +369,18 @@ walk('pages are put in order, and every step can be taken back', async ({ open }
   const again = await download(page);
   expect(textOf(again)).toContain('Najzad');
   expect(await anglesIn(again)).toEqual([90, 0, 0]);
+
+  // Two steps back at once mean what was there, however long the engine takes, and nothing that follows.
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  await choose(1, 'Okreni');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await tool(page, 'Tekst');
+  await write('Naposletku', 650);
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const last = await download(page);
+  expect(textOf(last)).toContain('Naposletku');
+  expect(textOf(last)).not.toContain('Najzad');
 });
 
 walk('a field that is filled in while the pages change keeps its answer', async ({ open }) => {

@@ -11,7 +11,7 @@ import {
 import { createContext } from 'svelte';
 import { appendChanges } from '#documents/pdf/append-changes.ts';
 import { changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
-import { drawTypedText } from '#documents/pdf/draw-free-text.ts';
+import { drawTypedText, type Edited } from '#documents/pdf/draw-free-text.ts';
 import { addBookmark } from '#documents/pdf/outline.ts';
 import { openPdf } from '#documents/pdf/pdf-objects.ts';
 import { attachedFiles } from '#documents/pdf/redaction.ts';
@@ -19,7 +19,18 @@ import { translate } from '#core/language.svelte.ts';
 import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
-import { areSame, changesAny, notesOf, repeatChanges, stylesOf, whenWritten, type Notes } from './notes.ts';
+import {
+  areSame,
+  changesAny,
+  changesBetween,
+  joinChanges,
+  notesOf,
+  repeatChanges,
+  stylesOf,
+  whenWritten,
+  type Change,
+  type Notes
+} from './notes.ts';
 import { changeMarks, newMarks, type PageMark } from './page-marks.ts';
 import { readPicture } from './picture.ts';
 import { withReadable, type Read } from './readable.ts';
@@ -43,6 +54,9 @@ import {
   type Viewer
 } from './viewer.ts';
 
+/** What the user did since he asked for something, up to when the pages were as in `notes`. */
+type Since = { changes: Change[]; notes: Notes };
+
 /** A state of the whole file that the user can go back to. */
 type Step = { pdf: Uint8Array; page: number; marks: PageMark[] };
 const mostSteps = 20;
@@ -55,6 +69,8 @@ type Next = {
   redoable: Step[];
   /** What lay on the pages in the state that it follows, where that isn't the one that was read last. */
   known?: Notes;
+  /** What is done again there; missing, it is all that was done since then. */
+  again?: Since;
 };
 
 /** What becomes of the file. */
@@ -169,6 +185,7 @@ export class PdfEditor {
     }
     // A closed menu may have led back into a text, which would go on writing while its page is taken away.
     endTyping();
+    if (this.#viewer) this.#addUp();
     const before = {
       document: this.document,
       viewer: this.#viewer,
@@ -196,8 +213,10 @@ export class PdfEditor {
     this.choose(before.tool);
     this.currentPage = page;
     if (before.viewer) {
-      const placeOf = (index: number) => this.marks.indexOf(before.marks[index]!);
-      this.#repeat(before.known, before.viewer, viewer, placeOf);
+      const again =
+        next?.again?.changes ?? changesBetween(before.known, notesOf(before.viewer), before.marks);
+      this.#repeat(again, before.viewer, viewer, before.marks);
+      this.#goOn();
       await documentsOf(registry).closeDocument(before.document!.id).toPromise();
     }
     void this.#readBookmarks(document);
@@ -208,24 +227,41 @@ export class PdfEditor {
   }
 
   /** What the user did on pages that go away is done on those that come, and what he took back there can come again. */
-  #repeat(known: Notes, from: Viewer, to: Viewer, placeOf: (index: number) => number) {
-    const [last, takenBack] = [this.#lastChange, this.#takenBack];
+  #repeat(again: Change[], from: Viewer, to: Viewer, marks: PageMark[]) {
+    const [last, takenBack, mayRedo] = [this.#lastChange, this.#takenBack, this.#mayRedo];
     const now = notesOf(from);
     const isAskedLast = areSame(now, this.#asked.notes);
-    const repeatSince = (before: Notes) => {
-      if (repeatChanges(before, from, to, placeOf)) this.signers.hasAgreed = true;
+    const repeat = (changes: Change[]) => {
+      if (changes.length) this.signers.hasAgreed = true;
+      repeatChanges(changes, to, this.marks);
     };
-    repeatSince(known);
+    repeat(again);
+    // What comes now is no part of an answer that was just given.
+    to.fields.deselectField();
     const repeated = notesOf(to);
     let steps = 0;
     const stop = to.history.onHistoryChange(() => (steps += 1));
     for (let step = 0; step < takenBack && from.history.canRedo(); step += 1) from.history.redo();
-    repeatSince(now);
+    repeat(changesBetween(now, notesOf(from), marks));
     stop();
     this.#takenBack = steps;
     for (; steps > 0; steps -= 1) to.history.undo();
     this.#asked.notes = isAskedLast ? repeated : this.#opened;
-    this.#lastChange = last;
+    [this.#lastChange, this.#mayRedo] = [last, mayRedo];
+  }
+
+  /** For each deed that isn't done, what the user did since he asked for it. */
+  readonly #waiting = new Set<Since>();
+  /** Before something changes the pages that isn't his newest deed. */
+  #addUp() {
+    for (const since of this.#waiting) {
+      const changes = changesBetween(since.notes, notesOf(this.#viewer!), this.marks);
+      since.changes = joinChanges(since.changes, changes);
+    }
+  }
+  /** After it. */
+  #goOn() {
+    for (const since of this.#waiting) since.notes = notesOf(this.#viewer!);
   }
 
   #copyZoom({ zoom }: Viewer) {
@@ -324,10 +360,13 @@ export class PdfEditor {
   #change() {
     this.edits.add();
     if (!this.#redosToCome) this.#redoable = [];
+    this.#mayRedo = false;
     this.#lastChange = undefined;
   }
   /** Asked for before whatever is drawn now. */
   #redosToCome = 0;
+  /** Nothing new was done or asked for since a step was taken back, which may be still to come. */
+  #mayRedo = false;
   /** The one of the pages that was asked for last, as long as the user has touched nothing on them since. */
   #lastChange?: PagesChange;
   /** That one, whatever was touched since, and what lay on the pages then. */
@@ -349,36 +388,38 @@ export class PdfEditor {
     await this.#commit();
     const { count } = this.edits;
     if (count === this.#written.count) return this.#written.pdf;
-    const copy = await this.#copy();
+    const { copy, typed } = await this.#copy();
     const pdf = (await this.signers.exist())
-      ? await appendChanges(this.#base, copy, pdfFonts, {
-          ...this.#typed,
-          mayAnnotate: this.signers.hasAgreed
-        })
-      : await this.#drawTyped(copy);
+      ? await appendChanges(this.#base, copy, pdfFonts, { ...typed, mayAnnotate: this.signers.hasAgreed })
+      : await this.#drawTyped(copy, typed);
     this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
   }
 
-  get #typed() {
-    const onmissing = (signs: string[]) => (this.missingSigns = signs);
-    const deleted = this.engine.deletedIn(this.document!.id);
-    return { styles: stylesOf(this.#known, this.#opened), deleted, onmissing };
-  }
-  #drawTyped = (copy: Uint8Array) => {
+  #drawTyped = (copy: Uint8Array, typed: Edited) => {
     // A damaged one may be readable for the engine alone.
     const before = () => openPdf(this.#base).catch(() => undefined);
-    return drawTypedText(copy, pdfFonts, { ...this.#typed, before });
+    return drawTypedText(copy, pdfFonts, { ...typed, before });
   };
 
   async #copy() {
-    const { copy, forms } = this.#viewer!;
+    const { annotations, copy, forms } = this.#viewer!;
     // Of a damaged file the engine writes title and author only once it has read them.
     await pdfEngine().getMetadata(this.document!).toPromise();
-    await forms.whenTaken();
-    await this.#whenWritten();
+    // Fields may be filled in while notes are written, and the other way round.
+    do {
+      await whenWritten(annotations);
+      await forms.whenTaken();
+    } while (annotations.getState().hasPendingChanges);
+    this.engine.checkTaken(this.document!.id);
     this.#known = notesOf(this.#viewer!);
-    return new Uint8Array(await copy.saveAsCopy().toPromise());
+    // As it is now: until the copy has come, the user may delete something else.
+    const typed: Edited = {
+      styles: stylesOf(this.#known, this.#opened),
+      deleted: this.engine.deletedIn(this.document!.id),
+      onmissing: (signs) => (this.missingSigns = signs)
+    };
+    return { copy: new Uint8Array(await copy.saveAsCopy().toPromise()), typed };
   }
 
   async #whenWritten() {
@@ -502,6 +543,7 @@ export class PdfEditor {
   #rewrite(seen: number, plan: (page: number) => Plan | undefined) {
     const mark = this.marks[seen - 1]!;
     endTyping();
+    this.#mayRedo = false;
     const last = this.isBusy ? this.#lastChange : undefined;
     const change = { isDone: false };
     return this.#alone(async () => {
@@ -512,16 +554,20 @@ export class PdfEditor {
       const { write, page, marks = () => this.marks } = planned;
       const { known, ...before } = await this.#stateAt(last);
       const after = await withReadable(async (read) => write(await read(before.pdf), read));
-      // What was done on the pages since they changed last is one step from now on, and none if it was taken away again.
-      const isChanged = before.pdf !== this.#base && !areSame(this.#known, this.#opened);
-      const untouched = isChanged ? [{ ...before, pdf: this.#base }] : [];
-      const undoable = [...this.#undoable, ...untouched, before].slice(-mostSteps);
+      const undoable = this.#undoableFrom(before);
       const next = { page, marks, undoable, redoable: [], known };
       await this.#show(after as Uint8Array<ArrayBuffer>, next);
       change.isDone = true;
       // Its signatures have ended, and he knows it.
       this.signers.hasAgreed = true;
     }, change);
+  }
+
+  /** What was done on the pages since they changed last is one step from now on, and none if it was taken away again. */
+  #undoableFrom(state: Step) {
+    const isChanged = state.pdf !== this.#base && !areSame(this.#known, this.#opened);
+    const untouched = isChanged ? [{ ...state, pdf: this.#base }] : [];
+    return [...this.#undoable, ...untouched, state].slice(-mostSteps);
   }
 
   #state = async (): Promise<Step> => ({
@@ -532,8 +578,11 @@ export class PdfEditor {
 
   /** What was done on the pages after `change` was asked for is left out, and repeated on those that come. */
   async #stateAt(change?: PagesChange): Promise<Step & { known?: Notes }> {
-    if (!this.#hasUndo || !change?.isDone) return this.#state();
-    return { pdf: this.#base, page: this.currentPage, marks: this.marks, known: this.#opened };
+    const place = { page: this.currentPage, marks: this.marks };
+    if (change?.isDone && this.#hasUndo) return { ...place, pdf: this.#base, known: this.#opened };
+    const { count, pdf } = this.#written;
+    // Reading it once more takes time, in which the user may do something.
+    return change?.isDone && count === this.edits.count ? { ...place, pdf } : this.#state();
   }
 
   /** One after the other: each finds the file that the one before has left, and none that is just going away. */
@@ -544,19 +593,23 @@ export class PdfEditor {
   }
 
   /** For what changes the whole file. */
-  async #alone(work: () => Promise<void>, change?: PagesChange) {
+  async #alone(work: (since: Since) => Promise<void>, change?: PagesChange) {
     const isFirst = !this.isBusy;
     this.#deeds += 1;
     this.#touchesBefore = this.#touches;
     this.leaveText();
-    const run = this.#inTurn(work);
+    const notes = notesOf(this.#viewer!);
+    const since: Since = { changes: [], notes };
+    this.#waiting.add(since);
+    const run = this.#inTurn(() => work(since));
     // A tool that is chosen from now on stays in the user's hand.
     if (isFirst) this.choose('select');
     this.#lastChange = change;
-    this.#asked = { change, notes: notesOf(this.#viewer!) };
+    this.#asked = { change, notes };
     try {
       await run;
     } finally {
+      this.#waiting.delete(since);
       this.#deeds -= 1;
     }
   }
@@ -573,24 +626,32 @@ export class PdfEditor {
     if (isOnPage() && !this.isBusy) return this.#travelOnPage(way);
     if (!this.isBusy && !(way === 'undo' ? this.canUndo : this.canRedo)) return;
     if (this.isBusy && this.#travelMeanwhile(way)) return;
+    const isRedo = way === 'redo';
+    if (isRedo && this.isBusy && !this.#mayRedo) return;
+    this.#mayRedo = true;
+    if (isRedo) this.#redosToCome += 1;
     const meant = this.isBusy ? this.#lastChange : { isDone: true };
-    const isToCome = way === 'redo' && meant !== undefined;
-    if (isToCome) this.#redosToCome += 1;
-    await this.#alone(async () => {
-      if (isToCome) this.#redosToCome -= 1;
-      if (isOnPage() && !meant?.isDone) return this.#travelOnPage(way);
+    await this.#alone(async (since) => {
+      if (isRedo) this.#redosToCome -= 1;
+      if (isOnPage() && !meant?.isDone) {
+        this.#addUp();
+        // It would take back something newer.
+        if (!since.changes.length) this.#travelOnPage(way);
+        this.#goOn();
+        return;
+      }
       const [undoable, redoable] = [this.#undoable, this.#redoable];
       const target = (way === 'undo' ? undoable : redoable).at(-1);
       if (!target) return;
-      const { known, ...now } = await this.#stateAt(meant);
+      const now: Step = await this.#stateAt(meant);
       // What was taken back on these pages comes again in one step.
       const undone = way === 'undo' && this.#hasRedo ? [await this.#allRedone()] : [];
       await this.#show(target.pdf as Uint8Array<ArrayBuffer>, {
         page: target.page,
         marks: () => target.marks,
-        undoable: way === 'undo' ? undoable.slice(0, -1) : [...undoable, now],
+        undoable: way === 'undo' ? undoable.slice(0, -1) : this.#undoableFrom(now),
         redoable: way === 'undo' ? [...redoable, ...undone, now] : redoable.slice(0, -1),
-        known
+        again: since
       });
     }, meant);
   }
@@ -615,15 +676,19 @@ export class PdfEditor {
 
   #allRedone() {
     const last = this.#lastChange;
+    this.#addUp();
     while (this.#hasRedo) this.#travelOnPage('redo');
+    this.#goOn();
     this.#lastChange = last;
     this.#asked.notes = notesOf(this.#viewer!);
     return this.#state();
   }
 
   #travelOnPage(way: 'undo' | 'redo') {
+    const mayRedo = this.#mayRedo;
     this.#viewer!.history[way]();
     this.#change();
+    this.#mayRedo = mayRedo;
   }
 
   // ---- Moving about

@@ -6,6 +6,7 @@ import { PdfEngine, PdfiumNative } from '@embedpdf/engines/pdfium';
 import {
   isWidgetChecked,
   PDF_FORM_FIELD_FLAG,
+  PdfErrorCode,
   PdfTaskHelper,
   type PdfTask,
   type PdfWidgetAnnoObject
@@ -14,7 +15,7 @@ import { init } from '@embedpdf/pdfium';
 import { expect, test, vi } from 'vitest';
 import { whenWritten } from './notes.ts';
 import { ViewerEngine } from './viewer-engine.ts';
-import { openIn, viewerOf, viewerPlugins } from './viewer.ts';
+import { documentsOf, openIn, viewerOf, viewerPlugins } from './viewer.ts';
 
 const program = await readFile(createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm'));
 const engine = new PdfEngine(new PdfiumNative(await init({ wasmBinary: new Uint8Array(program).buffer })), {
@@ -66,6 +67,10 @@ async function openForm() {
     ...viewer,
     places,
     whenDone,
+    closeAnother: async () => {
+      const { id } = await openIn(registry, await pdf.save());
+      await documentsOf(registry).closeDocument(id).toPromise();
+    },
     tick: (at: number) => {
       const box = places('Izbor')[at]!;
       viewer.fields.setFormFieldValues(0, box, { ...box.field, value: box.exportValue! });
@@ -90,6 +95,26 @@ test('an answer holds, whatever the engine still has to do with its field', asyn
   history.undo();
   tick(1);
   expect(await ticks()).toEqual([false, true]);
+});
+
+test('what the engine can’t take is held against a field for as long as it is there', async () => {
+  const { annotations, closeAnother, forms, history, places, tick, ticks } = await openForm();
+  const reason = { code: PdfErrorCode.NotFound, message: 'annotation not found' };
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const refusing = vi
+    .spyOn(engine, 'setFormFieldState')
+    .mockImplementation(() => PdfTaskHelper.reject(reason));
+  tick(0);
+  await expect(forms.whenTaken()).rejects.toMatchObject({ reason });
+  await closeAnother();
+  await expect(forms.whenTaken()).rejects.toMatchObject({ reason });
+  annotations.deleteAnnotations(places('Izbor').map(({ id }) => ({ pageIndex: 0, id })));
+  await forms.whenTaken();
+  history.undo();
+  await expect(forms.whenTaken()).rejects.toMatchObject({ reason });
+  history.undo();
+  refusing.mockRestore();
+  expect(await ticks()).toEqual([true, false]);
 });
 
 test('what all places of a field take over is one step', async () => {
@@ -136,4 +161,12 @@ test('a field keeps the name that it got, whatever is taken back', async () => {
   await whenDone();
   history.redo();
   expect(places('Saglasnost')).toHaveLength(1);
+});
+
+test('a file opens at once also where what lies on its pages can’t be read', async () => {
+  const reason = { code: PdfErrorCode.PageError, message: 'page can not be read' };
+  vi.spyOn(engine, 'getAllAnnotations').mockImplementationOnce(
+    () => late(PdfTaskHelper.reject(reason)) as never
+  );
+  expect((await openForm()).places('Ime')).toEqual([]);
 });

@@ -42,7 +42,8 @@ export class Forms extends FormPlugin {
   #asking?: Promise<void>;
   /** The newest answer of each field that the engine has yet to take. */
   readonly #untold = new Map<string, Answer>();
-  readonly #refused = new Map<string, unknown>();
+  /** What it couldn't take. */
+  readonly #refused = new Map<string, { answer: Answer; reason: unknown }>();
   #work?: Promise<void>;
   readonly #taken = createEmitter<FieldValueChangeEvent>();
   /** The field into which the user types: all of its letters are one step. */
@@ -65,11 +66,16 @@ export class Forms extends FormPlugin {
   /** Until the user has said whether he fills in a signed document. */
   whenAllowed = async () => this.#asking;
 
-  /** Fails for as long as a field shows what the engine couldn't take. */
+  /** Fails for as long as a field shows what the engine can't take. */
   async whenTaken() {
     await this.#asking;
     await this.#work;
-    for (const reason of this.#refused.values()) throw reason;
+    // What stood in the way may be gone. A field that was deleted may come back, and needs its answer then.
+    for (const [name, { answer }] of this.#refused)
+      if (!this.#untold.has(name)) this.#untold.set(name, answer);
+    if (this.#untold.size) await (this.#work ??= this.#tellAll());
+    for (const { answer, reason } of this.#refused.values())
+      if (answer.places.some((place) => this.#isShown(answer.documentId, place))) throw reason;
   }
 
   protected override buildCapability(): FormCapability {
@@ -116,6 +122,11 @@ export class Forms extends FormPlugin {
   /** As it is shown now. */
   #placeOf = (documentId: string, id: string) =>
     this.#notesIn(documentId).getAnnotationById(id)?.object as PdfWidgetAnnoObject | undefined;
+
+  #isShown = (documentId: string, { id }: PdfWidgetAnnoObject) => {
+    const place = this.#notesIn(documentId).getAnnotationById(id);
+    return Boolean(place) && place!.commitState !== 'deleted';
+  };
 
   #answer(documentId: string, id: string, field: PdfWidgetAnnoField) {
     const before = this.getFieldGroup(id, documentId).flatMap(
@@ -169,8 +180,8 @@ export class Forms extends FormPlugin {
         this.#refused.delete(name);
       } catch (error) {
         if (!this.getCoreDocument(answer.documentId)) continue;
-        console.error('[PdfEditor] A field was not filled in:', error);
-        this.#refused.set(name, error);
+        if (!this.#refused.has(name)) console.error('[PdfEditor] A field was not filled in:', error);
+        this.#refused.set(name, { answer, reason: error });
       }
     }
     this.#work = undefined;
@@ -182,7 +193,9 @@ export class Forms extends FormPlugin {
     await whenWritten(notes);
     // They may have been moved since.
     const places = told.map((place) => this.#placeOf(documentId, place.id) ?? place);
-    const given = places.find((place) => place.id === id)!;
+    const shown = places.filter((place) => this.#isShown(documentId, place));
+    // Of a place that went as quickly as it came the engine has never heard.
+    const given = shown.find((place) => place.id === id) ?? shown[0] ?? places[0]!;
     const hasTicks = [FieldType.CHECKBOX, FieldType.RADIOBUTTON].includes(given.field.type);
     if (hasTicks) await tick(document, places);
     else await write(document, given);
@@ -199,7 +212,8 @@ export class Forms extends FormPlugin {
 
   protected override onDocumentClosed(documentId: string) {
     super.onDocumentClosed(documentId);
-    this.#refused.clear();
+    for (const [name, { answer }] of this.#refused)
+      if (answer.documentId === documentId) this.#refused.delete(name);
   }
 }
 

@@ -1,6 +1,7 @@
-import { PdfAnnotationSubtype, type PdfAnnotationObject } from '@embedpdf/models';
+import { PdfAnnotationSubtype, type PdfAnnotationObject, type PdfWidgetAnnoObject } from '@embedpdf/models';
 import type { TrackedAnnotation } from '@embedpdf/plugin-annotation/svelte';
 import type { TextStyle } from '#documents/pdf/draw-free-text.ts';
+import type { PageMark } from './page-marks.ts';
 import { isBegun, styleOf } from './text-styles.ts';
 import type { Viewer } from './viewer.ts';
 
@@ -56,43 +57,63 @@ export function stylesOf(notes: Notes, before: Notes) {
   return styles;
 }
 
-/**
- * Does in `to` what the user did in `from` since it was as in `before`, and answers whether there was anything. `placeOf`
- * answers where a page stands now, or -1 where it is gone.
- */
-export function repeatChanges(
-  before: Notes,
-  from: Viewer,
-  to: Viewer,
-  placeOf: (pageIndex: number) => number
-) {
-  const notes = notesOf(from);
-  let hasChanges = false;
-  for (const id of new Set([...before.keys(), ...notes.keys()])) {
-    const [was, object] = [before.get(id)?.object, notes.get(id)?.object];
-    if (was && object && isSame(was, object)) continue;
-    hasChanges = true;
-    const known = (was ?? object)!;
-    const pageIndex = placeOf(known.pageIndex);
+/** What the user did to a note, wherever its page stands by now: it came where it wasn't, or went where nothing is left. */
+export type Change = { page: PageMark; was?: PdfAnnotationObject; object?: PdfAnnotationObject };
+
+export const changesBetween = (before: Notes, now: Notes, pages: PageMark[]): Change[] =>
+  [...new Set([...before.keys(), ...now.keys()])]
+    .map((id) => ({ was: before.get(id)?.object, object: now.get(id)?.object }))
+    .filter(({ was, object }) => !was || !object || !isSame(was, object))
+    .map((change) => ({ ...change, page: pages[(change.was ?? change.object)!.pageIndex]! }));
+
+/** As if the user had done both at once. */
+export function joinChanges(first: Change[], later: Change[]) {
+  const joined = new Map(first.map((change) => [(change.was ?? change.object)!.id, change]));
+  for (const change of later) {
+    const { id } = (change.was ?? change.object)!;
+    const known = joined.get(id);
+    joined.set(id, known?.object && change.object ? { ...change, was: known.was } : change);
+  }
+  return [...joined.values()];
+}
+
+/** Does again what the user did on other pages. What he did on those that aren't among these is left out. */
+export function repeatChanges(changes: Change[], to: Viewer, pages: PageMark[]) {
+  for (const { page, was, object } of changes) {
+    const pageIndex = pages.indexOf(page);
     if (pageIndex < 0) continue;
-    const present = findNote(known, to, pageIndex);
+    const present = findNote((was ?? object)!, to, pageIndex);
     if (!object) {
       if (present) to.annotations.deleteAnnotation(pageIndex, present.id);
       continue;
     }
-    const wanted = { ...object, id: present?.id ?? id, pageIndex };
-    if (present?.type === PdfAnnotationSubtype.WIDGET && object.type === present.type)
-      to.fields.setFormFieldValues(pageIndex, present, object.field);
-    else if (present) to.annotations.updateAnnotation(pageIndex, present.id, wanted);
+    const wanted = { ...object, id: present?.id ?? object.id, pageIndex };
+    if (present && isField(present) && isField(object)) {
+      const { rect, field } = object;
+      if (was && designOf(was) !== designOf(object))
+        to.annotations.updateAnnotation(pageIndex, present.id, { rect, field } as object);
+      to.fields.setFormFieldValues(pageIndex, present, field);
+    } else if (present) to.annotations.updateAnnotation(pageIndex, present.id, wanted);
     // What was there before and isn't was removed by the change, where it was redacted for good.
     else if (!was) to.annotations.createAnnotation(pageIndex, wanted);
   }
-  return hasChanges;
 }
+
+const isField = (note: PdfAnnotationObject): note is PdfWidgetAnnoObject =>
+  note.type === PdfAnnotationSubtype.WIDGET;
+
+/** What isn't an answer. */
+const designOf = (note: PdfAnnotationObject) => {
+  const { rect, field } = note as PdfWidgetAnnoObject;
+  return JSON.stringify([rect, field.flag, 'options' in field && field.options.map(({ label }) => label)]);
+};
 
 /** Many programs give no names to what they write, so that it gets another one with each opening. */
 function findNote(known: PdfAnnotationObject, { annotations }: Viewer, pageIndex: number) {
-  const present = annotations.getAnnotations({ pageIndex }).map(({ object }) => object);
+  const present = annotations
+    .getAnnotations({ pageIndex })
+    .filter(({ commitState }) => commitState !== 'deleted')
+    .map(({ object }) => object);
   const isTwin = ({ type, rect }: PdfAnnotationObject) =>
     type === known.type && JSON.stringify(rect) === JSON.stringify(known.rect);
   return present.find(({ id }) => id === known.id) ?? present.find(isTwin);

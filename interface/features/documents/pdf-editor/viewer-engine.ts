@@ -121,7 +121,19 @@ export class ViewerEngine {
     return this.#heard(document, annotation, updated);
   };
 
+  /** Where a page can't be read, the viewer by itself would never say that it is done. */
+  readonly #readAll: PdfEngine['getAllAnnotations'] = (document) => {
+    const read = PdfTaskHelper.create<Record<number, PdfAnnotationObject[]>>();
+    this.#engine.getAllAnnotations(document).wait(
+      (notes) => read.resolve(notes),
+      () => read.resolve({})
+    );
+    // It asks for nothing but the answer.
+    return read as unknown as ReturnType<PdfEngine['getAllAnnotations']>;
+  };
+
   readonly forViewer = Object.assign(Object.create(this.#engine) as PdfEngine, {
+    getAllAnnotations: this.#readAll,
     removePageAnnotation: this.#remove,
     createPageAnnotation: this.#create,
     updatePageAnnotation: this.#update

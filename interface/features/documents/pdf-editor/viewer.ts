@@ -123,11 +123,11 @@ export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
   );
 
 /**
- * What is drawn or typed before the viewer has read all annotations of the file is gone once it has. A page that can't be
- * read ends the reading without a word.
+ * What is drawn or typed before the viewer has read all annotations of the file is gone once it has. On a busy machine that
+ * takes long, since the engine draws all pages first.
  */
 const annotationsRead = ({ annotations }: Viewer) =>
-  whenSaid(annotations.onAnnotationEvent, ({ type }) => type === 'loaded', 20_000);
+  whenSaid(annotations.onAnnotationEvent, ({ type }) => type === 'loaded', 120_000);
 
 /** Opens a PDF, where needed with other names for its notes: those of one name the viewer would change and delete together. */
 export async function openIn(registry: PluginRegistry, pdf: Uint8Array): Promise<PdfDocumentObject> {
