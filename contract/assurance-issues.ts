@@ -191,6 +191,8 @@ export const IssueProof = Type.Object({
     'waiting',
     'rejected'
   ]),
+  /** What speaks against one that waits; null for nothing. */
+  doubt: nullable(Type.Enum(['other_type', 'other_place', 'unreadable', 'expired'])),
   /** The day on which it takes effect, while that lies ahead. */
   starts_on: nullable(Day),
   link: nullable(Type.Object({ id: Id, version: Type.Integer() }))

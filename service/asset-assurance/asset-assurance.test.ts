@@ -266,6 +266,57 @@ test('what a person has waived stays so, until it was fulfilled and lapses', asy
   expect((await at.issues('completed')).map(({ id }) => id)).toContain(issue.id);
 });
 
+test('what has left the portfolio is out of use with all in it, and its tasks go on once it is back', async () => {
+  const at = await landlord();
+  const { params } = at;
+  const yesterday = dayOf(new Date(Date.now() - dayLength).toISOString());
+  const houseId = at.place('Bulevar 12');
+  const house = async () => {
+    const { items } = await at.call(listEntities, { params, query: { reference: houseId } });
+    return items[0]!;
+  };
+  const change = async (facts: Partial<PortfolioEntity>) => {
+    const { id: entityId, version, ...known } = await house();
+    const body = { ...known, ...facts, expected_version: version };
+    await at.call(updateEntity, { params: { ...params, entityId }, body });
+    await jobsDone();
+  };
+  const unitsOf = async () =>
+    (await at.call(getCurrentReport, { params })).buildings.find(({ name }) => name === 'Bulevar 12')?.units;
+  const tasks = async () => {
+    const below = db()
+      .all<{ id: string }>('SELECT id FROM portfolio_entities WHERE building_id = :houseId', { houseId })
+      .map(({ id }) => id);
+    return (await at.issues())
+      .filter(({ entity_id: id, issue_type: type }) => type !== 'manual_task' && below.includes(id!))
+      .map(({ id, owner_id: owner }) => [id, owner])
+      .sort();
+  };
+  const { id: issueId, version, due_at: dueAt } = (await at.issueOf('Energetski pasoš', 'Bulevar 12'))!;
+  const [owner] = db().all<{ id: string }>("SELECT id FROM users WHERE username = 'zoran.stojic'");
+  await at.call(assignIssues, {
+    params,
+    body: {
+      owner_id: owner!.id,
+      due_at: dueAt ?? '',
+      selection: { mode: 'page', issue_ids: [issueId], expected_versions: { [issueId]: version } }
+    }
+  });
+  const before = { tasks: await tasks(), units: await unitsOf() };
+  expect(before.tasks).toContainEqual([issueId, owner!.id]);
+
+  await change({ valid_to: yesterday });
+  expect([(await house()).status, await tasks(), await unitsOf()]).toEqual(['archived', [], undefined]);
+  // Its end is put off.
+  await change({ valid_to: null });
+  expect({ tasks: await tasks(), units: await unitsOf() }).toEqual(before);
+  // Somebody brings it back by itself.
+  await change({ valid_to: yesterday });
+  await change({ status: 'active' });
+  expect(await house()).toMatchObject({ status: 'active', valid_to: null });
+  expect({ tasks: await tasks(), units: await unitsOf() }).toEqual(before);
+});
+
 test('a checklist is a draft until it is applied, and what nothing asks for any more is superseded', async () => {
   const at = await landlord();
   const [book] = (await at.call(listRulebooks)).items;
@@ -325,7 +376,8 @@ test('an outsider sends the paper by his link, a person accepts it, and then the
   expect(await send('rs', token)).toBe(409);
   fill(1);
   const { issue: waiting, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
-  expect([waiting.status, proofs.map(({ state }) => state)]).toEqual(['in_review', ['waiting']]);
+  expect(waiting.status).toBe('in_review');
+  expect(proofs).toMatchObject([{ state: 'waiting', doubt: null }]);
   await at.call(decideDocumentLink, {
     params: { ...at.params, linkId: proofs[0]!.link!.id },
     body: { decision: 'confirm', review_note: '', expected_version: proofs[0]!.link!.version }
@@ -844,7 +896,10 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
     const columns = { display_name: 'Naziv', canonical_key: 'Šifra', valid_from: 'Od', valid_to: 'Do' };
     form.set('source_system', 'Tabela');
     form.set('mapping', JSON.stringify(columns));
-    form.set('file', new File([['Naziv;Šifra;Od;Do', ...lines].join('\n')], 'od-do.csv'));
+    form.set(
+      'file',
+      new File([['Spisak objekata;;;', '', 'Naziv;Šifra;Od;Do', ...lines].join('\n')], 'od-do.csv')
+    );
     const {
       run: made,
       items: seen,
@@ -1076,6 +1131,7 @@ test('what an outsider sends counts nowhere before a person has accepted it, wha
   };
   expect(await rent()).toBeFalsy();
   const [proof] = (await at.call(getIssue, { params: { issueId: issue.id } })).proofs;
+  expect(proof).toMatchObject({ state: 'waiting', doubt: 'other_place' });
   await at.call(decideDocumentLink, {
     params: { ...at.params, linkId: proof!.link!.id },
     body: { decision: 'confirm', review_note: '', expected_version: proof!.link!.version }
@@ -1212,4 +1268,48 @@ test.each([
   const { items } = await at.call(listRegisterDocuments, { params, query: { category: 'insurance_2' } });
   expect(items.length).toBeGreaterThan(0);
   expect(await readOpen()).toEqual(before);
+});
+
+test('a unit has one rent, and its contract goes over to the lease of its tenant', async () => {
+  const at = await landlord();
+  const { params } = at;
+  await addPapers(at, {
+    'Zakup, 3.pdf': [
+      'Ugovor o zakupu stana',
+      'Zakupac: Milena Obradov',
+      'Predmet zakupa je stan broj 3 u zgradi Kej oslobođenja 41, 11080 Zemun.',
+      'Zakupnina iznosi 385,00 EUR mesečno.'
+    ]
+  });
+  const { items: proposals } = await at.call(listEntityProposals, { params });
+  const flat = proposals.find(({ display_name: name }) => name === 'Stan broj 3')!;
+  const rents = async () => {
+    const { buildings } = await at.call(getCurrentReport, { params });
+    const {
+      rent,
+      unknown_rents: unknown,
+      leased_units: leased
+    } = buildings.find(({ name }) => name === 'Kej 41')!;
+    return { sum: Number(rent.find(({ currency }) => currency === 'EUR')?.amount ?? 0), unknown, leased };
+  };
+  await at.call(decideEntityProposal, {
+    params: { ...params, proposalId: flat.id },
+    body: { decision: 'confirm', target_entity_id: '', review_note: '', expected_version: flat.version }
+  });
+  await jobsDone();
+  const before = await rents();
+  const { items } = await at.call(listEntities, { params, query: { search: 'Stan broj 3' } });
+  const { id: parent_id, ...facts } = items[0]!;
+  const add = (display_name: string) =>
+    at.call(createEntity, { params, body: { ...facts, entity_type: 'lease', parent_id, display_name } });
+  // Nobody knows yet what another one pays.
+  await add('Petar Lukić');
+  expect(await rents()).toEqual(before);
+  const { id: entityId } = await add('Milena Obradov');
+  await jobsDone();
+  expect(await rents()).toMatchObject({ sum: before.sum, leased: before.leased });
+  const { items: fields } = await at.call(listEntityFields, { params: { ...params, entityId } });
+  const rent = fields.find(({ definition }) => definition.field_key === 'lease.rent');
+  expect(rent?.resolution.resolved_value).toEqual({ amount: 385, currency: 'EUR' });
+  expect(await at.issueOf('Ugovor o zakupu', 'Milena Obradov')).toBeUndefined();
 });

@@ -10,7 +10,7 @@ import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { during } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
-import type { EntityRow } from './entities.ts';
+import { followStatus, hasLeft, type EntityRow } from './entities.ts';
 import { isCountedSql, isInForceSql, lastDay, settleFields, type FieldRow, type Upcoming } from './fields.ts';
 import { goesOn } from './scope.ts';
 import { configurationOf, type PortfolioRow } from './store.ts';
@@ -85,6 +85,11 @@ export function refreshPlace(
   const portfolio =
     known?.portfolio ??
     db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id: entity.portfolio_id })!;
+  if (entity.status === 'active' && hasLeft(entity, now)) {
+    entity.status = 'archived';
+    db.update('portfolio_entities', entity.id, { status: entity.status, version: entity.version + 1 });
+    if (followStatus(db, entity, entity.status)) checkLater(db, portfolio);
+  }
   const upcoming = settleFields(db, portfolio, entity, now);
   const requirements = known?.requirements ?? requirementsFor(db, portfolio);
   compare(db, entity, entity.status === 'active' ? requirements : new Map(), upcoming, now, userId);
@@ -284,6 +289,15 @@ function keep(db: Database, entity: EntityRow, issue: IssueRow | undefined, find
     { entityId: entity.id, requirement: finding.requirement, facts: finding.facts }
   );
   if (settled) return;
+  const last = db.one<IssueRow>(
+    `SELECT * FROM portfolio_issues WHERE entity_id = :entityId AND requirement = :requirement
+     ORDER BY closed_at DESC, id DESC LIMIT 1`,
+    { entityId: entity.id, requirement: finding.requirement }
+  );
+  if (last?.status === 'superseded' && last.facts) {
+    reopen(db, last, { ...all, ...(day && !last.facts.endsWith(day) && { due_at: dueOn(day) }) }, now);
+    return;
+  }
   const id = newId();
   db.insert('portfolio_issues', {
     id,
@@ -297,6 +311,23 @@ function keep(db: Database, entity: EntityRow, issue: IssueRow | undefined, find
     created_at: now
   });
   noteIssueEvent(db, id, { at: now, action: 'created' });
+}
+
+/** What is asked for once more goes on as it was, with whoever sees to it, and what was planned and requested. */
+function reopen(db: Database, issue: IssueRow, columns: Parameters<Database['update']>[2], now: string) {
+  const waits = db.one(
+    "SELECT 1 FROM issue_proofs WHERE issue_id = :id AND state NOT IN ('accepted', 'rejected')",
+    { id: issue.id }
+  );
+  db.update('portfolio_issues', issue.id, {
+    ...columns,
+    status: waits ? 'in_review' : 'open',
+    closed_at: null,
+    version: issue.version + 1
+  });
+  // Their time has passed unheard.
+  db.run('DELETE FROM issue_reminders WHERE issue_id = :id AND remind_at <= :now', { id: issue.id, now });
+  noteIssueEvent(db, issue.id, { at: now, action: 'reopened' });
 }
 
 function sourceOf(db: Database, field: FieldRow | undefined) {
@@ -338,12 +369,14 @@ export function close(
     closed_at: now,
     version: issue.version + 1
   });
-  db.run('DELETE FROM issue_reminders WHERE issue_id = :id', { id: issue.id });
-  db.run(
-    `UPDATE evidence_requests SET status = 'cancelled'
-     WHERE issue_id = :id AND status IN ('waiting', 'unconfirmed')`,
-    { id: issue.id }
-  );
+  if (status !== 'superseded') {
+    db.run('DELETE FROM issue_reminders WHERE issue_id = :id', { id: issue.id });
+    db.run(
+      `UPDATE evidence_requests SET status = 'cancelled'
+       WHERE issue_id = :id AND status IN ('waiting', 'unconfirmed')`,
+      { id: issue.id }
+    );
+  }
   noteIssueEvent(db, issue.id, { at: now, action: status, ...by });
 }
 
@@ -377,7 +410,7 @@ const sliceMilliseconds = 8;
 export const checkLater = (
   db: Database,
   { id, company_id: companyId }: Pick<PortfolioRow, 'id' | 'company_id'>
-) => startJob(db, job, { companyId }, { portfolioId: id }, { line: id });
+) => startJob(db, job, { companyId }, { portfolioId: id }, { line: id, unlessWaiting: true });
 
 defineJob<{ portfolioId: string }>(
   job,
@@ -445,7 +478,8 @@ defineJob(
 during('member.removed', (db, { companyId, userId }) => {
   const now = new Date().toISOString();
   const issues = db.all<{ id: string }>(
-    'SELECT id FROM portfolio_issues WHERE company_id = :companyId AND owner_id = :userId AND closed_at IS NULL',
+    `SELECT id FROM portfolio_issues
+     WHERE company_id = :companyId AND owner_id = :userId AND (closed_at IS NULL OR status = 'superseded')`,
     { companyId, userId }
   );
   for (const { id } of issues) {

@@ -4,6 +4,7 @@ import { nameSortKey } from '#domain/drive-names.ts';
 import type { EntityType } from '#domain/property-places.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import type { PortfolioRow } from './store.ts';
 
@@ -125,24 +126,52 @@ export function joinBuilding(db: Database, id: string, buildingId: string) {
   });
 }
 
-/** What lies in a place goes out of use with it, and comes back with it unless it was archived before. */
+/**
+ * What lies in a place goes out of use with it, and comes back with it unless it was archived before. Answers how many
+ * places have changed.
+ */
 export function followStatus(
   db: Database,
   { id, archived_with: takenAlongBy }: EntityRow,
   status: EntityRow['status']
 ) {
   if (status === 'archived')
-    db.run(
+    return db.run(
       `UPDATE portfolio_entities SET status = 'archived', archived_with = :id
        WHERE id IN (${belowSql(':id')}) AND id <> :id AND status = 'active'`,
       { id }
     );
-  else
-    db.run(
-      `UPDATE portfolio_entities SET status = 'active', archived_with = NULL
-       WHERE id IN (${belowSql(':id')}) AND (id = :id OR archived_with IN (:id, :takenAlongBy))`,
-      { id, takenAlongBy }
-    );
+  return db.run(
+    `UPDATE portfolio_entities SET status = 'active', archived_with = NULL
+     WHERE id IN (${belowSql(':id')}) AND (id = :id OR archived_with IN (:id, :takenAlongBy))`,
+    { id, takenAlongBy }
+  );
+}
+
+/** Whether a place has left the portfolio. On its last day it still belongs there. */
+export const hasLeft = ({ valid_to: end }: Pick<EntityRow, 'valid_to'>, now: string) =>
+  end !== null && end < dayOf(now);
+
+/**
+ * What has left the portfolio goes out of use with the next check. Whoever brings it back takes its end away, and one whose
+ * end is put off is back, unless it lies in a place that isn't.
+ */
+export function settleEnd(
+  db: Database,
+  row: EntityRow,
+  wanted: Pick<EntityRow, 'status' | 'valid_to' | 'parent_id'>,
+  now: string
+): Pick<EntityRow, 'status' | 'valid_to'> {
+  const { status, valid_to } = wanted;
+  if (row.status === 'active') return { status, valid_to };
+  if (status === 'active') return { status, valid_to: hasLeft(wanted, now) ? null : valid_to };
+  const isBack =
+    hasLeft(row, now) &&
+    !hasLeft(wanted, now) &&
+    !db.one("SELECT 1 FROM portfolio_entities WHERE id = :id AND status = 'archived'", {
+      id: wanted.parent_id
+    });
+  return { status: isBack ? 'active' : status, valid_to };
 }
 
 const searchTextOf = (facts: Partial<EntityFacts>) =>

@@ -23,9 +23,18 @@ import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { checkLater, inSlices } from './checking.ts';
-import { columnsOf, insertEntity, joinBuilding, type EntityRow } from './entities.ts';
+import {
+  columnsOf,
+  findEntity,
+  followStatus,
+  insertEntity,
+  joinBuilding,
+  settleEnd,
+  type EntityRow
+} from './entities.ts';
 import { factsOf, judgeLines, settleDays, typeOf, type Written } from './import-lines.ts';
 import { namedAnew, namerOf, type Namer } from './naming.ts';
+import { takeContract } from './reviews.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import type * as tableReading from './table-reading.ts';
 import { matchAgain, readOthersAgain } from './watching.ts';
@@ -264,17 +273,24 @@ function takeIn(
   const known = find(values.canonical_key!);
   const parent = values.parent_key ? find(values.parent_key) : undefined;
   const facts = factsOf(values, known, portfolio);
+  const now = new Date().toISOString();
   if (!known) {
-    insertEntity(db, portfolio, { type: typeOf(values)!, parent, facts, source, namer });
+    const type = typeOf(values)!;
+    const id = insertEntity(db, portfolio, { type, parent, facts, source, namer });
+    if (type === 'lease') takeContract(db, portfolio, findEntity(db, portfolio.id, id), { now });
     return;
   }
   const columns = columnsOf(facts);
+  const wanted = { ...known, valid_to: facts.valid_to, ...(parent && { parent_id: parent.id }) };
+  const settled = settleEnd(db, known, wanted, now);
   db.update('portfolio_entities', known.id, {
     ...columns,
+    ...settled,
     named_by: namedAnew(namer, known, columns),
     source_system: known.source_system || source,
     ...(parent && { parent_id: parent.id }),
     version: known.version + 1
   });
+  if (settled.status !== known.status) followStatus(db, known, settled.status);
   if (parent && parent.building_id !== known.building_id) joinBuilding(db, known.id, parent.building_id);
 }

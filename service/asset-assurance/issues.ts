@@ -39,7 +39,7 @@ import {
 import { belowSql, findEntity } from './entities.ts';
 import { askForEvidence } from './evidence-requests.ts';
 import { countIssues } from './portfolios.ts';
-import { fileProof, noteProof } from './proofs.ts';
+import { doubtOf, fileProof, noteProof } from './proofs.ts';
 import { planReminder } from './reminders.ts';
 import { mayOpen, rememberedIn, seenIn } from './sight.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
@@ -239,9 +239,10 @@ function showProofs(call: OnIssue): IssueProof[] {
      WHERE p.issue_id = :id ORDER BY p.at`,
     { id: call.params.issueId }
   );
+  const issue = findIssue(call);
   const seen = seenIn(
     call,
-    { id: findIssue(call).portfolio_id, company_id: call.company.id },
+    { id: issue.portfolio_id, company_id: call.company.id },
     rows.map((row) => row.node_id)
   );
   return rows
@@ -254,6 +255,7 @@ function showProofs(call: OnIssue): IssueProof[] {
       at: row.at,
       from: row.sender,
       state: row.state,
+      doubt: row.state === 'waiting' ? doubtOf(call.db, issue, row.node_id, call.now) : null,
       starts_on: row.starts_on,
       link: row.link_id === null ? null : { id: row.link_id, version: row.link_version! }
     }));

@@ -6,6 +6,7 @@ import {
   updateEntity
 } from '#contract/asset-assurance.ts';
 import { canLieIn, type EntityType } from '#domain/property-places.ts';
+import { userIdOf } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
@@ -18,6 +19,7 @@ import {
   insertEntity,
   joinBuilding,
   pathTo,
+  settleEnd,
   showEntity,
   shownEntitySql,
   toEntity,
@@ -25,6 +27,7 @@ import {
   type ShownEntity
 } from './entities.ts';
 import { namedAnew, namerOf } from './naming.ts';
+import { takeContract } from './reviews.ts';
 import { findPortfolio } from './store.ts';
 import { matchAgain } from './watching.ts';
 
@@ -131,6 +134,11 @@ handle(createEntity, (call) => {
   refuseTaken(db, portfolio.id, body.reference.trim());
   const namer = namerOf(call, portfolio);
   const id = insertEntity(db, portfolio, { type: body.entity_type, parent, facts: body, namer });
+  if (body.entity_type === 'lease')
+    takeContract(db, portfolio, findEntity(db, portfolio.id, id), {
+      now: call.now,
+      userId: userIdOf(call.caller)
+    });
   refreshPlace(db, id, call.now);
   matchAgain(db, portfolio, namer === null ? body : undefined);
   return showEntity(db, id);
@@ -146,13 +154,15 @@ handle(updateEntity, (call) => {
     refuseArchived(findEntity(db, portfolio.id, row.parent_id));
   const columns = columnsOf(body);
   const namer = namedAnew(namerOf(call, portfolio), row, columns);
+  const wanted = { status: body.status, valid_to: body.valid_to, parent_id: row.parent_id };
+  const settled = settleEnd(db, row, wanted, call.now);
   db.updateVersion('portfolio_entities', row.id, body.expected_version, {
     ...columns,
-    status: body.status,
+    ...settled,
     named_by: namer
   });
-  if (row.status !== body.status) {
-    followStatus(db, row, body.status);
+  if (row.status !== settled.status) {
+    followStatus(db, row, settled.status);
     checkLater(db, portfolio);
   }
   refreshPlace(db, row.id, call.now);

@@ -2,6 +2,7 @@ import { v7 as newId } from 'uuid';
 import type { IssueProof } from '#contract/assurance-issues.ts';
 import { actAs, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
@@ -154,14 +155,15 @@ type Found = {
   speaks_of_others: number;
 };
 
-function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): ProofState {
-  // A contract names the flat, which is no other place than its lease.
-  const flatId =
-    db.one<{ id: string }>(
-      "SELECT parent_id AS id FROM portfolio_entities WHERE id = :id AND entity_type = 'lease'",
-      { id: issue.entity_id }
-    )?.id ?? null;
-  const paper = db.one<Found>(
+/** A contract names the flat, which is no other place than its lease. */
+const flatOf = (db: Database, { entity_id: id }: IssueRow) =>
+  db.one<{ id: string }>(
+    "SELECT parent_id AS id FROM portfolio_entities WHERE id = :id AND entity_type = 'lease'",
+    { id }
+  )?.id ?? null;
+
+const findPaper = (db: Database, issue: IssueRow, nodeId: number) =>
+  db.one<Found>(
     `SELECT d.reading, d.category, l.id AS link_id, l.state, l.confidence,
        EXISTS (SELECT 1 FROM portfolio_links o WHERE o.portfolio_id = d.portfolio_id AND o.node_id = d.node_id
          AND o.entity_id <> :entityId AND o.entity_id IS NOT :flatId AND o.state <> 'rejected')
@@ -171,20 +173,52 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
      FROM portfolio_documents d
      LEFT JOIN portfolio_links l ON l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id AND l.entity_id = :entityId
      WHERE d.portfolio_id = :portfolioId AND d.node_id = :nodeId`,
-    { portfolioId: issue.portfolio_id, nodeId, entityId: issue.entity_id, flatId }
+    { portfolioId: issue.portfolio_id, nodeId, entityId: issue.entity_id, flatId: flatOf(db, issue) }
   );
+
+/** It says nothing of the place that it was given for, but of another one. */
+const isOfOthers = ({ confidence, speaks_of_others: speaksOfOthers }: Found) =>
+  confidence === null && Boolean(speaksOfOthers);
+
+function requirementOf(db: Database, { portfolio_id: id, requirement }: IssueRow) {
+  const portfolio = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id })!;
+  return requirementsFor(db, portfolio).get(requirement);
+}
+
+/** What whoever accepts an outsider's file should know before. */
+export function doubtOf(db: Database, issue: IssueRow, nodeId: number, now: string): IssueProof['doubt'] {
+  const paper = findPaper(db, issue, nodeId);
+  if (!paper || paper.reading === 'waiting') return null;
+  if (paper.reading !== 'read') return 'unreadable';
+  if (isOfOthers(paper)) return 'other_place';
+  const asked = requirementOf(db, issue);
+  if (!asked) return null;
+  if (asked.requirement_type === 'document' && !asked.types.includes(paper.category)) return 'other_type';
+  if (!asked.field_key) return null;
+  const { value } = db.one<{ value: string | null }>(
+    `SELECT max(value ->> '$') AS value FROM portfolio_values
+     WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND field_key IN (SELECT value FROM json_each(:fields))`,
+    { portfolioId: issue.portfolio_id, nodeId, fields: JSON.stringify(fieldsOf(asked)) }
+  )!;
+  const isOver = value !== null && Boolean(asked.deadline_obligation_type) && value < dayOf(now);
+  return value === null || isOver ? 'expired' : null;
+}
+
+function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): ProofState {
+  const paper = findPaper(db, issue, nodeId);
   if (!paper || paper.reading === 'waiting') return 'reading';
   if (paper.state === 'rejected') return 'rejected';
   if (issue.sender && paper.state === 'proposed') return 'waiting';
   if (paper.reading !== 'read') return 'unreadable';
   if (paper.state === 'proposed') {
-    if (paper.confidence === null && paper.speaks_of_others) return 'other_place';
+    if (isOfOthers(paper)) return 'other_place';
     // A colleague has said where it belongs, and the paper says nothing else.
     db.run("UPDATE portfolio_links SET state = 'confirmed', version = version + 1 WHERE id = :id", {
       id: paper.link_id
     });
     settleState(db, issue.portfolio_id, nodeId);
   }
+  const flatId = flatOf(db, issue);
   if (flatId && paper.category === 'lease') {
     // What it tells of the lease it doesn't tell of the flat, too.
     db.run(
@@ -203,10 +237,7 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
   )!;
   // It holds, though its own end comes near already.
   if (left.closed_at || (left.issue_type === 'expiring' && left.node_id === nodeId)) return 'accepted';
-  const portfolio = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', {
-    id: issue.portfolio_id
-  })!;
-  const asked = requirementsFor(db, portfolio).get(issue.requirement)!;
+  const asked = requirementOf(db, issue)!;
   if (asked.requirement_type === 'document' && !asked.types.includes(paper.category)) return 'other_type';
   // It takes effect on a later day, and a gap remains until then.
   const isNext = db.one(

@@ -42,14 +42,20 @@ type Rents = {
   unconfirmed: number;
 };
 
-/** A lease that has begun and hasn't ended; one without an end goes on. Its paper may speak of the unit alone. */
+const fieldSql = (place: string, key: string) =>
+  `(SELECT nullif(value, 'null') FROM portfolio_fields WHERE entity_id = ${place}.id AND field_key = 'lease.${key}')`;
+
+/** It has begun and hasn't ended: without an end it goes on, and without a start it began when the place came in. */
+const runsSql = (place: string) =>
+  `coalesce(${fieldSql(place, 'start')} ->> '$', ${place}.valid_from, '') <= :today
+     AND coalesce(${fieldSql(place, 'end')} ->> '$', '9') >= :today`;
+
+/** A lease runs there. Its paper may speak of the unit alone. */
 const isLeasedSql = `
   EXISTS (SELECT 1 FROM portfolio_entities l
-    LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
-    LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
     WHERE (l.parent_id = u.id AND l.entity_type = 'lease' AND l.status = 'active' OR l.id = u.id AND EXISTS (
         SELECT 1 FROM portfolio_fields f WHERE f.entity_id = u.id AND f.field_key LIKE 'lease.%' AND f.value <> 'null'))
-      AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today)`;
+      AND ${runsSql('l')})`;
 
 /** The same paper tells the rent of a place inside, too: it is paid once. */
 const isToldInsideSql = `
@@ -58,6 +64,15 @@ const isToldInsideSql = `
     WHERE k.portfolio_id = l.portfolio_id AND k.node_id = f.node_id AND r.node_id = f.node_id AND r.value <> 'null'
       AND i.building_id = l.building_id AND i.status = 'active' AND i.id <> l.id
       AND (l.entity_type = 'building' OR i.parent_id = l.id))`;
+
+/** A unit has one rent: the one that its lease tells, else its own. */
+const isToldByOtherSql = `
+  EXISTS (SELECT 1 FROM portfolio_entities o
+    WHERE (l.entity_type = 'unit' AND o.parent_id = l.id AND o.entity_type = 'lease' AND o.status = 'active'
+        AND (nullif(f.value, 'null') IS NULL OR ${fieldSql('o', 'rent')} IS NOT NULL)
+      OR l.entity_type = 'lease' AND o.id = l.parent_id AND o.entity_type = 'unit'
+        AND nullif(f.value, 'null') IS NULL AND ${fieldSql('o', 'rent')} IS NOT NULL)
+      AND ${runsSql('o')})`;
 
 /** All that is known, with what nobody has confirmed yet. */
 function figuresOf(db: Database, portfolio: PortfolioRow, now: string): SavedFigures {
@@ -88,12 +103,9 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): SavedFig
        sum(iif(f.decided = 'verified', 0, round(f.value ->> '$.amount' * 100))) AS unconfirmed
      FROM portfolio_entities l
      LEFT JOIN portfolio_fields f ON f.entity_id = l.id AND f.field_key = 'lease.rent'
-     LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
-     LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
      WHERE l.portfolio_id = :id AND l.status = 'active' AND coalesce(f.state, '') <> 'not_applicable'
        AND (l.entity_type = 'lease' OR coalesce(f.state, 'unresolved') <> 'unresolved')
-       AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today
-       AND NOT ${isToldInsideSql}
+       AND ${runsSql('l')} AND NOT ${isToldInsideSql} AND NOT ${isToldByOtherSql}
      GROUP BY l.building_id, currency ORDER BY currency`,
     at
   );

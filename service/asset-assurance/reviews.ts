@@ -1,3 +1,4 @@
+import { v7 as newId } from 'uuid';
 import {
   decideDocumentLink,
   decideEntityProposal,
@@ -18,8 +19,8 @@ import { dayLength, dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, versionConflict } from '../core/refusal.ts';
 import { refreshPlace } from './checking.ts';
-import { addressOf, findEntity, insertEntity } from './entities.ts';
-import { dropDecisions, moveDecisions } from './fields.ts';
+import { addressOf, findEntity, insertEntity, type EntityRow } from './entities.ts';
+import { dropDecisions, isCountedSql, moveDecisions } from './fields.ts';
 import { noteLinkEvent } from './links.ts';
 import { namerOf, standBy, type Namer } from './naming.ts';
 import { countReviews } from './portfolios.ts';
@@ -290,6 +291,42 @@ function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow,
       valid_to: null
     }
   });
+}
+
+/**
+ * The contract of a unit goes over to the lease that is entered there under its tenant's name, with what was confirmed in it.
+ * Another tenant's stays.
+ */
+export function takeContract(
+  db: Database,
+  portfolio: PortfolioRow,
+  lease: EntityRow,
+  { now, userId }: { now: string; userId?: string }
+) {
+  const name = foldText(lease.display_name);
+  const contracts = db
+    .all<{ id: string; node_id: number; tenant: string }>(
+      `SELECT l.id, l.node_id, v.value ->> '$' AS tenant FROM portfolio_links l
+       JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id AND d.category = 'lease'
+       JOIN portfolio_values v ON v.portfolio_id = l.portfolio_id AND v.node_id = l.node_id AND v.field_key = 'lease.tenant'
+       JOIN portfolio_entities u ON u.id = l.entity_id AND u.entity_type = 'unit'
+       WHERE l.entity_id = :unitId AND ${isCountedSql('l')}`,
+      { unitId: lease.parent_id }
+    )
+    .filter(({ tenant }) => foldText(tenant).startsWith(name) || name.startsWith(foldText(tenant)));
+  for (const { id, node_id: nodeId } of contracts) {
+    db.run(
+      `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, confidence, quote)
+       SELECT :newId, company_id, portfolio_id, node_id, :leaseId, state, confidence, quote FROM portfolio_links WHERE id = :id`,
+      { newId: newId(), leaseId: lease.id, id }
+    );
+    // Read again, it isn't proposed there anew.
+    db.run("UPDATE portfolio_links SET state = 'rejected', version = version + 1 WHERE id = :id", { id });
+    moveDecisions(db, nodeId, { from: lease.parent_id!, to: lease.id });
+    noteLinkEvent(db, portfolio, nodeId, { at: now, entityId: lease.id, action: 'confirmed', userId });
+    settleLink(db, portfolio, nodeId, lease.id, now, userId);
+  }
+  if (contracts.length > 0) refreshPlace(db, lease.parent_id!, now);
 }
 
 // ---- Renewals

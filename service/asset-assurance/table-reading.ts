@@ -13,11 +13,17 @@ export function readTable({ file, name }: { file: Uint8Array; name: string }) {
   const filled = rows
     .map((cells, index) => ({ cells, number: index + 1 }))
     .filter(({ cells }) => cells.some((cell) => cell !== ''));
-  const [{ cells: headers } = { cells: [] }, ...lines] = filled;
+  const [{ cells: headers } = { cells: [] }, ...lines] = filled.slice(headingOf(filled));
   if (lines.length === 0) throw new Refusal(422, 'TABLE_EMPTY', 'The table has no lines');
   if (lines.length > mostRows)
     throw new Refusal(422, 'TOO_MANY_ROWS', `A table has ${mostRows} lines at most`);
   return { headers: headers.map((header) => header.trim()), lines };
+}
+
+/** Above its headings a sheet may have a title or a date, which fill few of its columns. */
+function headingOf(rows: { cells: string[] }[]) {
+  const widths = rows.slice(0, 20).map(({ cells }) => cells.filter((cell) => cell !== '').length);
+  return widths.findIndex((width) => width >= Math.max(...widths) / 2);
 }
 
 function readLines(file: string) {

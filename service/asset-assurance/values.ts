@@ -65,7 +65,7 @@ function listFields(call: Asking, portfolio: PortfolioRow, entity: EntityRow): E
   const asked = [...requirementsFor(db, portfolio).values()]
     .filter((one) => one.field_key && one.entity_types.includes(entity.entity_type))
     .map((one) => one.field_key);
-  const told = known.map((field) => field.field_key);
+  const told = known.filter(({ state }) => state !== 'unresolved').map((field) => field.field_key);
   const keys = new Set([...(entity.entity_type === 'lease' ? leaseFields : []), ...asked, ...told]);
   return showFields(call, portfolio, keys, known);
 }

@@ -14,6 +14,8 @@ test.each([
   ['POST /share/contacts', 'created'],
   ['PATCH /share/workflows/:shareWorkflowId', 'changed'],
   ['POST /company/:companyId/accountant-delivery/items/:deliveryItemId', 'changed'],
+  ['POST /company/:companyId/asset-assurance/issues/:issueId/resolution', 'changed'],
+  ['POST /company/:companyId/asset-assurance/issues/:issueId/comments', 'created'],
   ['POST /company/:companyId/notes', 'created']
 ])('%s is called "%s"', (call, action) => {
   expect(actionOf(call)).toBe(action);

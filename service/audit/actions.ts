@@ -9,9 +9,9 @@ const words: [RegExp, AuditAction][] = [
   [/\/year-locks\//, 'changed'],
   [/^POST .*\/peppol\/documents$/, 'sent'],
   [deletion, 'deleted'],
-  [/\/(storno|void|cancel|stop|withdraw|revoke)/, 'cancelled'],
+  [/\/(storno|void|cancel|stop|withdraw|revoke|revocation)/, 'cancelled'],
   [/\/(peppol|sap)\//, 'changed'],
-  [/\/(approve|approvals|confirm-draft)\b/, 'approved'],
+  [/\/(approve|approvals|confirm-draft|adoption)\b/, 'approved'],
   [/\/reject/, 'rejected'],
   [/[/-]restore\b/, 'restored'],
   [/[/-]move\b/, 'moved'],
@@ -20,6 +20,10 @@ const words: [RegExp, AuditAction][] = [
   [/\/(sign|signed-copy|signatures)\b/, 'signed'],
   [/\/archive\b/, 'archived'],
   [/\/(send|resend|email|issue|submit-approval)\b/, 'sent'],
+  [
+    /\/asset-assurance\/.*\/(assignment|resolution|waiver|decision|application|publication|check|recheck)$/,
+    'changed'
+  ],
   [
     /^(PUT|PATCH) |\/(settings|logo|adjust|change|resolve|retry|accept-reject|preview-match|remediations|sync|auto-sync|settle|items\/:deliveryItemId)\b/,
     'changed'

@@ -13,7 +13,7 @@ const roleGift = /\/(change\/user|admin\/access)$/;
 const numbers = ['invoice_number', 'number', 'broj', 'redni_broj', 'act_number', 'sifra', 'pfr_number'];
 const names = [
   ...['name', 'title', 'firm_name', 'client_firm_name', 'partner_name', 'sadrzaj', 'label', 'subject'],
-  ...['file_name', 'vendor_name', 'email', 'username', 'url']
+  ...['file_name', 'vendor_name', 'email', 'username', 'url', 'display_name']
 ];
 /** Where a record says which file it tells of. */
 const files = ['node_id', 'doc_id'];

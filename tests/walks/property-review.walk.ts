@@ -12,6 +12,23 @@ async function enter(open: Open, room: string) {
   return page;
 }
 
+walk('another value is typed as soon as it is chosen', async ({ open }) => {
+  const page = await enter(open, 'Za potvrdu');
+  await page.getByRole('button', { name: /^Zakupnina Dva podatka/ }).click();
+  await page.getByText('Bulevar 12, Pekara Žito i so', { exact: true }).last().waitFor();
+  await page.getByRole('button', { name: 'Potvrdi 1.150,00 EUR' }).waitFor();
+  await page.getByText('Druga vrednost').click();
+  await page.keyboard.type('1175,50');
+  await page.getByRole('button', { name: 'Potvrdi 1.175,50 EUR' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('Napišite zašto').waitFor();
+  await page.getByRole('textbox', { name: 'Zašto' }).fill('Dogovoreno');
+  // A digit pressed elsewhere chooses no other value while one is entered.
+  await page.getByRole('button', { name: /^Potvrdi/ }).focus();
+  await page.keyboard.press('1');
+  expect(await page.getByRole('radio', { name: 'Druga vrednost' }).isChecked()).toBe(true);
+});
+
 walk('two reviewers meet at one value, and both know what holds in the end', async ({ open, running }) => {
   const [first, second] = await Promise.all([enter(open, 'Za potvrdu'), enter(open, 'Za potvrdu')]);
   for (const page of [first, second]) {

@@ -144,6 +144,8 @@ export class FieldDesk {
 
   /** From 1 on, as they stand below each other. */
   chooseByNumber = (number: number) => {
+    // A digit belongs to the value that is being entered.
+    if (this.entry) return;
     const claim = this.claims[number - 1];
     if (claim) this.choose(claim);
     else if (this.claims.length === 0) this.#awaitedNumber = number;
