@@ -8,6 +8,10 @@ import { coreApi } from './core-api.ts';
 import { apiClient } from './http.ts';
 import { workspaceModeStore } from './workspace-mode.svelte.ts';
 
+/** Who may not see a company's properties starts as in one without them. */
+export const usableModules = () =>
+  coreApi.hasPermission('asset-assurance-read') ? companyModulesStore.snapshot : null;
+
 /** Makes a company the active one and opens a page of it, its home where none is named. */
 export async function enterCompany(access: CompanyAccess, target?: string, { replaceState = false } = {}) {
   storeAccess(access);
@@ -18,7 +22,7 @@ export async function enterCompany(access: CompanyAccess, target?: string, { rep
   if (companyStore.id !== access.company_id) return false;
   const home = companyHomeRoute(
     access.company_id,
-    companyModulesStore.snapshot,
+    usableModules(),
     access.company_type,
     workspaceModeStore.current
   );

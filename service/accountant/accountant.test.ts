@@ -264,6 +264,32 @@ test('an accountant who moves or leaves gets nothing before somebody has agreed,
   setAddress(before);
 });
 
+test.each([
+  ['goes on when the company takes the same accountant back', '', { is_enabled: true, paused_reason: '' }],
+  [
+    'waits for consent where he has moved',
+    'preseljeni@bilans.rs',
+    { is_enabled: false, paused_reason: 'ADDRESS_CHANGED' }
+  ]
+])('a rule that nobody was left to receive %s', async (_promise, movesTo, expected) => {
+  const id = companyId('Bilans');
+  const ana = await person('ana.kovac', 'Bilans');
+  const { url } = await ana.call(getAccountantInviteLink);
+  const { linked } = (await milica.call(listLinkedEmails)).data;
+  const rule = await saveRule({ send_to_linked: true, extra_emails: [], require_review: false });
+  const early = await add(rule.id, `Pre ${movesTo}.txt`);
+  await milica.call(endAccountantAccess);
+  expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'NO_RECIPIENT' });
+
+  if (movesTo) db().run('UPDATE companies SET email = :movesTo WHERE id = :id', { movesTo, id });
+  const params = { accountantToken: new URL(url).pathname.split('/').at(-1)! };
+  await milica.call(acceptAccountantInvitation, { params });
+  expect(await ruleOf(rule.id)).toMatchObject(expected);
+  await deliver(rule);
+  expect((await itemOf(early.id))?.status).toBe(movesTo ? 'ready' : undefined);
+  if (movesTo) db().run('UPDATE companies SET email = :before WHERE id = :id', { before: linked[0]!, id });
+});
+
 test('what was looked through is what goes out: a newer file is looked at again', async () => {
   const rule = await saveRule();
   const { id } = await add(rule.id, 'Popis.txt');

@@ -31,7 +31,7 @@ import './clients.ts';
 import { documentsOf, sendDeliveries, type DeliveryRow } from './deliveries.ts';
 import { fileForAccountant } from './filing.ts';
 import { mayAnswerFor, refuseSource, type Call } from './makers.ts';
-import { catchUp, planDelivery, queueDocument, replan, takeOver } from './queue.ts';
+import { catchUp, planDelivery, queueDocument, redirect, replan, takeOver } from './queue.ts';
 import { deliverItems } from './sending.ts';
 import {
   addressesOf,
@@ -190,13 +190,6 @@ handle(saveDeliveryRule, (call) => {
 /** Whether a rule has stopped since nobody has agreed yet to where it would lead. */
 const waitsForConsent = (db: Database, rule: RuleRow) =>
   ['NO_RECIPIENT', 'ADDRESS_CHANGED'].includes(changeOf(db, rule) || rule.paused_reason);
-
-/** Now somebody has: all that waits goes there, too. */
-const redirect = (db: Database, ruleId: string) =>
-  db.run(
-    "UPDATE delivery_items SET recipients = :recipients WHERE rule_id = :ruleId AND status IN ('needs_review', 'ready')",
-    { ruleId, recipients: JSON.stringify(recipientsOf(db, findRule(db, ruleId)!)) }
-  );
 
 handle(switchDeliveryRule, (call) => {
   const { db, company, caller, params, body, now } = call;

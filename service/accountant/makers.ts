@@ -6,7 +6,7 @@ import { findTarget, visitOf } from '../drive/nodes.ts';
 import { findFilingPlace } from './filing.ts';
 import { takesMailOf } from './mail-sources.ts';
 import { pauseIfChanged } from './pausing.ts';
-import { catchUp } from './queue.ts';
+import { catchUp, redirect, resume } from './queue.ts';
 import { agreement, changeOf, findRule, listRules, type RuleRow } from './store.ts';
 
 export type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
@@ -47,10 +47,16 @@ export function mayAnswerFor(call: Call, rule: RuleRow) {
 
 /**
  * The company has another accountant, or none. Rules go on in the name of whoever has decided that, where he may answer
- * for them; the others wait until somebody agrees.
+ * for them; the others wait until somebody agrees. What rested without him goes on when the company takes the same one back.
  */
 export function followAccountant(db: Database, companyId: string, by?: Call) {
   for (const rule of listRules(db, companyId)) {
+    const isBack = rule.paused_reason === 'NO_RECIPIENT' && !changeOf(db, { ...rule, is_enabled: 1 });
+    if (by && isBack) {
+      redirect(db, rule.id);
+      resume(db, rule);
+      continue;
+    }
     const isElsewhere = changeOf(db, rule) === 'ADDRESS_CHANGED';
     if (by && isElsewhere && mayAnswerFor(by, rule))
       db.update('delivery_rules', rule.id, {

@@ -228,11 +228,22 @@ export function replan(db: Database, before: RuleRow, now: string) {
   catchUp(db, rule);
 }
 
+/** Somebody has agreed to where a rule leads: all that waits goes there, too. */
+export const redirect = (db: Database, ruleId: string) =>
+  db.run(
+    "UPDATE delivery_items SET recipients = :recipients WHERE rule_id = :ruleId AND status IN ('needs_review', 'ready')",
+    { ruleId, recipients: JSON.stringify(recipientsOf(db, findRule(db, ruleId)!)) }
+  );
+
+/** What made a rule rest is over, and there is nothing to agree to anew. */
+export function resume(db: Database, rule: RuleRow) {
+  db.update('delivery_rules', rule.id, { is_enabled: 1, paused_reason: '', version: rule.version + 1 });
+  replan(db, rule, new Date().toISOString());
+}
+
 // What rested only since its folder lay in the trash goes on.
 during('drive.restored', (db, event) => {
   for (const rule of listNaming(db, event)) {
-    if (rule.paused_reason !== 'FOLDER_TRASHED') continue;
-    db.update('delivery_rules', rule.id, { is_enabled: 1, paused_reason: '', version: rule.version + 1 });
-    replan(db, rule, new Date().toISOString());
+    if (rule.paused_reason === 'FOLDER_TRASHED') resume(db, rule);
   }
 });

@@ -76,6 +76,18 @@ walk('rules take the files of a folder, and attachments of one sender', async ({
   await rule.getByText('Čeka da ga opet uključite').waitFor();
 });
 
+walk('an accountant reads and approves an invoice that lies among those of all clients', async ({ open }) => {
+  const page = await enter(open, 'ana.kovac', 'Bilans Plus', '/rs/company/accountant/invoices');
+  await rows(page).filter({ hasText: '2026-0177' }).click();
+  await page.getByRole('tab', { name: 'Dokument', exact: true }).click();
+  await page.locator('[data-panel] canvas').first().waitFor();
+  await page.getByRole('tab', { name: 'XML' }).click();
+  await page.locator('[data-panel]').getByText('<Invoice').first().waitFor();
+  await page.getByRole('button', { name: 'Odobri', exact: true }).click();
+  await page.getByRole('button', { name: 'Odobri fakturu' }).click();
+  await rows(page).filter({ hasText: '2026-0177' }).getByText('Odobrena').waitFor();
+});
+
 walk('a company gives an accountant firm access, and ends it', async ({ open }) => {
   const firm = await enter(open, 'ana.kovac', 'Bilans Plus', '/rs/company/accountant/clients');
   await firm.context().grantPermissions(['clipboard-read', 'clipboard-write']);

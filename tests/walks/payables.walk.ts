@@ -41,6 +41,19 @@ walk('an invoice whose price went up is settled, approved and posted once', asyn
   await page.getByText('Potpuni').waitFor();
   // He may see the evidence, and not take it along.
   expect(await page.getByRole('button', { name: 'Preuzmi dokaze' }).count()).toBe(0);
+
+  // Rejected after all, it is to be reversed, and nobody pays it.
+  await page.goBack();
+  await page.getByRole('listitem').filter({ hasText: 'Plaćanje' }).waitFor();
+  await page.getByRole('button', { name: 'Otvori fakturu' }).click();
+  const invoice = page.getByRole('region', { name: 'Faktura T-1251' });
+  await invoice.getByRole('button', { name: 'Odbij', exact: true }).click();
+  await invoice.getByLabel('Razlog').fill('Cena nije dogovorena');
+  await invoice.getByRole('button', { name: 'Odbij fakturu' }).click();
+  await page.getByText(/Stornirajte nalog UF-\d+ i ne plaćajte/).waitFor();
+  expect(await page.getByRole('listitem').filter({ hasText: 'Plaćanje' }).count()).toBe(0);
+  await page.getByRole('button', { name: 'Nalog je storniran' }).click();
+  await page.getByText('Odbijena ili stornirana', { exact: true }).first().waitFor();
 });
 
 walk('payables have no barriers', async ({ open }) => {

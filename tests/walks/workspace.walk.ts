@@ -82,7 +82,8 @@ walk('an accountant finds a client by keyboard, until he is withdrawn', async ({
 
   running.service.db.run(`UPDATE accountant_clients SET ended_at = since`);
   await page.reload();
-  await page.getByText('Firma se ne može otvoriti').waitFor();
+  await page.getByText('Nemate pristup ovoj firmi').waitFor();
+  expect(await page.getByRole('button', { name: 'Pokušaj ponovo' }).count()).toBe(0);
 });
 
 walk('a quickly arranged menu is the same on the next device', async ({ open, order }) => {

@@ -1,7 +1,7 @@
 import { withoutRegion } from '#core/addresses.ts';
 import { isAssetAssuranceHome } from '#core/company-home.ts';
-import { companyModulesStore } from '#core/company-modules.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
+import { usableModules } from '#core/enter-company.ts';
 import { workspaceModeStore } from '#core/workspace-mode.svelte.ts';
 
 /** Pages that only a company in business mode uses. */
@@ -17,7 +17,7 @@ const businessOnly = [
 /** Whether the user works with this company's documents alone. */
 export const isDocumentsMode = (companyId: string) =>
   workspaceModeStore.current === 'documents' &&
-  !isAssetAssuranceHome(companyId, companyModulesStore.snapshot, coreApi.getActiveCompanyType());
+  !isAssetAssuranceHome(companyId, usableModules(), coreApi.getActiveCompanyType());
 
 /**
  * In documents mode the drive takes the place of the company's home and of the business pages.
