@@ -141,7 +141,9 @@ export async function loseAnswer(route: Route) {
 /** Acts faster than any pause that the page waits for, however busy the machine is. */
 export async function atOnce({ clock }: Page, act: () => Promise<void>) {
   await clock.install();
-  await clock.pauseAt(Date.now() + 1000);
+  // A slow page may be past that moment when it hears of it. Its clock stands still all the same, until the next one.
+  const pause = () => clock.pauseAt(Date.now() + 1000);
+  await pause().catch(pause);
   await act();
   await clock.resume();
 }

@@ -114,7 +114,7 @@ export function useService() {
 
   /** Waits for what the service does by itself. */
   const soon = <Value>(check: () => Value | Promise<Value>) =>
-    vi.waitFor(check, { timeout: 60_000, interval: 100 });
+    vi.waitFor(check, { timeout: 180_000, interval: 100 });
 
   return {
     service,

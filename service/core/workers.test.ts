@@ -14,11 +14,17 @@ test('who loses threads takes nobody along, and a refusal comes back as one', as
     work.end(undefined),
     ...Array.from({ length: 5 }, () => short.loseItself(undefined))
   ]).map((result) => result.catch(() => 'lost'));
+  // Which thread is the faster one doesn't matter, but whose turn comes first.
   const order: string[] = [];
-  const late = as('a stranger', () => work.double(() => Promise.resolve(4)));
-  void late.then(() => order.push('the stranger'));
-  expect(await as('Ana', () => work.double(21))).toBe(42);
-  order.push('Ana');
+  const doubleFor = (name: string, value: number) =>
+    as(name, () =>
+      work.double(async () => {
+        order.push(name);
+        return value;
+      })
+    );
+  const late = doubleFor('a stranger', 4);
+  expect(await doubleFor('Ana', 21)).toBe(42);
   await expect(as('Ana', () => work.refuse('It has no pages'))).rejects.toMatchObject({
     status: 422,
     code: 'UNREADABLE',
@@ -26,7 +32,7 @@ test('who loses threads takes nobody along, and a refusal comes back as one', as
   });
   expect(new Set(await Promise.all(lost))).toEqual(new Set(['lost']));
   expect(await late).toBe(8);
-  expect(order).toEqual(['Ana', 'the stranger']);
+  expect(order).toEqual(['Ana', 'a stranger']);
 });
 
 test('a file is moved to its thread and back, so that nobody waits while it is copied', async () => {

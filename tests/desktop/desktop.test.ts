@@ -75,16 +75,20 @@ test('an edited PDF goes back to where it came from', async () => {
 
 test('what leads out of the application opens in the system', async () => {
   const addresses = ['https://example.org/pomoc', 'https://example.org/uslovi'];
-  await page.evaluate(([beside, instead]) => {
+  const devtools = await page.context().newCDPSession(page);
+  const deed = page.evaluate(([beside, instead]) => {
     window.open(beside);
     location.href = instead!;
   }, addresses);
 
   await expect
-    .poll(async () =>
-      (await readFile(desk.at('opened-addresses'), 'utf8').catch(() => '')).trim().split('\n').sort()
-    )
+    .poll(async () => {
+      // Under test each new window waits for the test, and its opener with it, even when it was closed at once.
+      await devtools.send('Runtime.runIfWaitingForDebugger');
+      return (await readFile(desk.at('opened-addresses'), 'utf8').catch(() => '')).trim().split('\n').sort();
+    })
     .toEqual(addresses);
+  await deed;
   expect(await page.getByText('Milica Šarić').isVisible()).toBe(true);
   expect(page.context().pages()).toEqual([page]);
 });

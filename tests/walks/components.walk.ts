@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
-import { walk } from '#tests/walk.ts';
+import { atOnce, walk } from '#tests/walk.ts';
 
 const gallery = '/dev/components';
 
@@ -94,6 +94,18 @@ walk('Escape closes the calendar before the dialog it stands in', async ({ open 
   await page.getByRole('dialog').getByRole('grid').waitFor({ state: 'detached' });
   expect(await page.getByRole('dialog', { name: 'Novi podsetnik' }).isVisible()).toBe(true);
   await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
+walk('two quick Enters don’t open a dialog and answer it as well', async ({ open }) => {
+  const page = await open(gallery);
+  const save = page.getByRole('button', { name: 'Sačuvaj podsetnik' });
+  await atOnce(page, async () => {
+    await page.getByRole('button', { name: 'Dijalog', exact: true }).press('Enter');
+    await save.press('Enter');
+  });
+  await page.clock.fastForward(1000);
+  await save.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
