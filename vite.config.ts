@@ -6,6 +6,7 @@ import { axiosWithoutFetch } from './scripts/vite-axios.ts';
 import { doors } from './scripts/vite-doors.ts';
 import { icons } from './scripts/vite-icons.ts';
 import { contractWithoutSchemas } from './scripts/vite-contract.ts';
+import { quickFirstPage } from './scripts/vite-kit.ts';
 import { messages } from './scripts/vite-messages.ts';
 import { smallPdfEngine } from './scripts/vite-pdf-engine.ts';
 import { weight } from './scripts/vite-weight.ts';
@@ -36,6 +37,7 @@ export default defineConfig({
     weight(['start', 'company']),
     smallPdfEngine(),
     mendedWordEditor(),
+    quickFirstPage(),
     sveltekit({
       adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html', precompress: true }),
       files: { src: 'interface', assets: 'interface/static' },
