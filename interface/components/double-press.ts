@@ -1,5 +1,5 @@
 /** In milliseconds. Whoever has read what a dialog says is slower. */
-const reading = 400;
+const reading = 700;
 
 const openedAt = new WeakMap<Element, number>();
 const dialogAt = ({ target }: Event) => (target as Element).closest('[role=dialog]');

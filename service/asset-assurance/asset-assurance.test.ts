@@ -1276,7 +1276,7 @@ test('a unit has one rent, and its contract goes over to the lease of its tenant
   await addPapers(at, {
     'Zakup, 3.pdf': [
       'Ugovor o zakupu stana',
-      'Zakupac: Milena Obradov',
+      'Zakupac: Milene Obradov',
       'Predmet zakupa je stan broj 3 u zgradi Kej oslobođenja 41, 11080 Zemun.',
       'Zakupnina iznosi 385,00 EUR mesečno.'
     ]

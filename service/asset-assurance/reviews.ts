@@ -10,7 +10,7 @@ import {
   type ProposedDocumentLink,
   type Renewal
 } from '#contract/assurance-documents.ts';
-import { readAddress } from '#documents/property/addresses.ts';
+import { readAddress, tokensOf } from '#documents/property/addresses.ts';
 import { foldText } from '#domain/search-text.ts';
 import { userIdOf, type Caller } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
@@ -293,6 +293,12 @@ function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow,
   });
 }
 
+/** Contracts decline their tenant: "zaključen sa Milenom Obradov". */
+const stemsOf = (name: string) =>
+  tokensOf(name.split(/\s+/))
+    .map(({ key }) => key)
+    .join(' ');
+
 /**
  * The contract of a unit goes over to the lease that is entered there under its tenant's name, with what was confirmed in it.
  * Another tenant's stays.
@@ -303,7 +309,7 @@ export function takeContract(
   lease: EntityRow,
   { now, userId }: { now: string; userId?: string }
 ) {
-  const name = foldText(lease.display_name);
+  const name = stemsOf(lease.display_name);
   const contracts = db
     .all<{ id: string; node_id: number; tenant: string }>(
       `SELECT l.id, l.node_id, v.value ->> '$' AS tenant FROM portfolio_links l
@@ -313,7 +319,7 @@ export function takeContract(
        WHERE l.entity_id = :unitId AND ${isCountedSql('l')}`,
       { unitId: lease.parent_id }
     )
-    .filter(({ tenant }) => foldText(tenant).startsWith(name) || name.startsWith(foldText(tenant)));
+    .filter(({ tenant }) => stemsOf(tenant).startsWith(name) || name.startsWith(stemsOf(tenant)));
   for (const { id, node_id: nodeId } of contracts) {
     db.run(
       `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, confidence, quote)

@@ -45,8 +45,10 @@ handle(addSellable, ({ db, company, body }) => {
 /** By its code an article is known in the warehouse and to other systems. Many have none. */
 export const isCodeTaken = (db: Database, companyId: string, code: string) =>
   code !== '' &&
-  db.one('SELECT 1 FROM sellables WHERE company_id = :companyId AND sifra = :code', { companyId, code }) !==
-    undefined;
+  db.one('SELECT 1 FROM sellables WHERE company_id = :companyId AND sifra = :code COLLATE NOCASE', {
+    companyId,
+    code
+  }) !== undefined;
 
 function refuseTakenCode(db: Database, companyId: string, { sifra = '' }: { sifra?: string }) {
   if (!isCodeTaken(db, companyId, sifra.trim())) return;
