@@ -20,6 +20,9 @@ export const addresses = {
    */
   picker: ({ manual, target }: { manual?: boolean; target?: string } = {}) =>
     manual ? '/?manual=true' : target ? `/?target=${encodeURIComponent(target)}` : '/',
+  /** A page of another company. The picker lies on the way, and knows whether the user may enter it. */
+  elsewhere: (companyId: string, target: string) =>
+    `/?${new URLSearchParams({ notificationCompanyId: companyId, notificationTarget: target })}`,
   companyHome: (companyId: string) => regionPath(`/company/${encodeURIComponent(companyId)}`),
   /** The settings of the active company lie over its home. Without a tab they begin with their overview. */
   companySettings: ({ tab, subtab }: SettingsPlace = {}) => {

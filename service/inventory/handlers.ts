@@ -16,7 +16,7 @@ import { personSql, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { insertSellable, isCodeTaken } from '../sellables/handlers.ts';
+import { insertSellable, refuseTakenCode } from '../sellables/handlers.ts';
 import './invoices.ts';
 import { refuseKeptElsewhere, warehousesElsewhereSql } from './elsewhere.ts';
 import { moveStock, track } from './stock.ts';
@@ -59,11 +59,7 @@ handle(createInventoryItem, ({ db, company, body, caller, now }) => {
   const warehouse = findWarehouse(db, company.id, body.warehouse_id);
   if (body.initial_quantity > 0) refuseKeptElsewhere(warehouse);
   const sku = body.sku.trim();
-  if (isCodeTaken(db, company.id, sku)) {
-    throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${sku}" already`, {
-      details: { field: 'sku' }
-    });
-  }
+  refuseTakenCode(db, company.id, sku, 'sku');
   const { currency } = db.one<{ currency: string }>(
     'SELECT default_currency AS currency FROM companies WHERE id = :id',
     { id: company.id }

@@ -38,22 +38,22 @@ handleSlowly(listSellables, async ({ db, company }) => {
 });
 
 handle(addSellable, ({ db, company, body }) => {
-  refuseTakenCode(db, company.id, body);
+  refuseTakenCode(db, company.id, body.sifra ?? '', 'sifra');
   return showTo(company)(findSellable(db, company.id, insertSellable(db, body)));
 });
 
-/** By its code an article is known in the warehouse and to other systems. Many have none. */
-export const isCodeTaken = (db: Database, companyId: string, code: string) =>
-  code !== '' &&
-  db.one('SELECT 1 FROM sellables WHERE company_id = :companyId AND sifra = :code COLLATE NOCASE', {
-    companyId,
-    code
-  }) !== undefined;
-
-function refuseTakenCode(db: Database, companyId: string, { sifra = '' }: { sifra?: string }) {
-  if (!isCodeTaken(db, companyId, sifra.trim())) return;
-  throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${sifra.trim()}" already`, {
-    details: { field: 'sifra' }
+/** By its code an article is known in the warehouse and to other systems. Many have none. `field` is where it was written. */
+export function refuseTakenCode(db: Database, companyId: string, written: string, field: 'sifra' | 'sku') {
+  const code = written.trim();
+  const isTaken =
+    code !== '' &&
+    db.one('SELECT 1 FROM sellables WHERE company_id = :companyId AND sifra = :code COLLATE NOCASE', {
+      companyId,
+      code
+    }) !== undefined;
+  if (!isTaken) return;
+  throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${code}" already`, {
+    details: { field }
   });
 }
 
@@ -70,7 +70,7 @@ export const showStock = (db: Database, id: string, quantity: number | null) =>
 handle(changeSellable, ({ db, company, body }) => {
   const stored = findSellable(db, company.id, body.id);
   const changes = recordOf({ ...stored, ...body });
-  if (changes.sifra !== stored.sifra) refuseTakenCode(db, company.id, changes);
+  if (changes.sifra !== stored.sifra) refuseTakenCode(db, company.id, changes.sifra ?? '', 'sifra');
   db.updateVersion('sellables', stored.id, body.version ?? stored.version, changes);
   return showTo(company)(findSellable(db, company.id, stored.id));
 });

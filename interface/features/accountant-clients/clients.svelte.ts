@@ -35,7 +35,3 @@ export class Clients {
 /** Its home, from where the client's own pages open. */
 export const clientAddress = ({ region, company_id: id }: Pick<AccountantClient, 'region' | 'company_id'>) =>
   `/${region}/company/${encodeURIComponent(id)}`;
-
-/** One of its pages. The company picker lies on the way, and knows whether the client may still be entered. */
-export const clientPage = (companyId: string, path: string) =>
-  `/?${new URLSearchParams({ notificationCompanyId: companyId, notificationTarget: path })}`;

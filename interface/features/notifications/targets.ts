@@ -1,6 +1,6 @@
 import type { Notification } from '#contract/notifications.ts';
 import { isAccountLevelPath, sharedWithMePath } from '#core/account-paths.ts';
-import { ownPath, regionPath } from '#core/addresses.ts';
+import { addresses, ownPath, regionPath } from '#core/addresses.ts';
 import { buildDriveDeepLink, buildPingDeepLink } from './drive-links.ts';
 import { isDocumentPing } from './document-pings.ts';
 
@@ -59,9 +59,7 @@ export function notificationHref(notification: Notification, activeCompanyId: st
   const companyId = notification.company_id ?? activeCompanyId;
   const target = notificationTargetPath(notification, companyId);
   if (target && isAccountLevelPath(target)) return target;
-  if (companyId && companyId !== activeCompanyId) {
-    const query = { notificationCompanyId: companyId, notificationTarget: target ?? `/company/${companyId}` };
-    return `/?${new URLSearchParams(query)}`;
-  }
+  if (companyId && companyId !== activeCompanyId)
+    return addresses.elsewhere(companyId, target ?? `/company/${companyId}`);
   return target && regionPath(target);
 }
