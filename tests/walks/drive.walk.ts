@@ -167,10 +167,13 @@ walk('a colleague’s ping leads to the document, and is seen once that is open'
 
   const milica = await open('/?manual=true', { user: 'milica.saric' });
   await milica.getByText('108734526').click();
+  // Whoever leaves before it is told hasn't seen it.
+  const seen = milica.waitForResponse('**/pings/seen');
   await milica.getByText('Proveri cene za jun.').click();
   await milica.getByText('Nikola Đukić vam skreće pažnju').waitFor();
   await item(milica, 'Cenovnik 2026.xlsx').waitFor();
   await milica.waitForURL(({ searchParams }) => !searchParams.has('driveOpen'));
+  await seen;
   await milica.goto('/rs/company');
   await milica.getByText('Poslednje promene').waitFor();
   await expect.poll(() => milica.getByText('Proveri cene za jun.').count()).toBe(0);
